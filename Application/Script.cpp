@@ -71,6 +71,9 @@ void Script::nextWhenReady() {
                     return Ks::OfflineFileCache::get()->offlineStatus() != Ks::OfflineFileCache::undecided;
                 },
                 patience);
+        // The first line must not fail because of what the uploads of an earlier run ask.
+        if (line_ == startUp)
+            Ks::waitUnlessClosing([] { return !Ks::CloudService::CloudFileStore::get()->isUploading(); });
         if (!Ks::Application::get()->isExiting())
             next();
     });

@@ -330,6 +330,7 @@ struct ThreadCalls {
 
 TextCommandResult runNow(const IString& line) {
     const Turn programs(false);
+    const UnrecordedSteps unrecorded;  // a replay runs the script, whose threads and functions repeat them
     auto* const commands = TextCommandMgr::get();
     TextCommandResult result =
         TranscriptMgr::get()->replaying() ? TranscriptMgr::runStep(line) : TranscriptMgr::runLine(line);
@@ -347,8 +348,10 @@ TextCommandResult runNow(const IString& line) {
 /// Runs a line for another thread of the script and waits for the result, since text commands run on the
 /// user-interface thread.
 TextCommandResult runOnUIThread(const IString& line) {
-    std::packaged_task<TextCommandResult()> call(
-        [line] { return TextCommandMgr::get()->executeCommand(line); });
+    std::packaged_task<TextCommandResult()> call([line] {
+        const UnrecordedSteps unrecorded;  // as in runNow
+        return TextCommandMgr::get()->executeCommand(line);
+    });
     auto result = call.get_future();
     {
         ThreadCalls& calls = ThreadCalls::get();

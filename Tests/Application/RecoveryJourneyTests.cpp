@@ -35,8 +35,9 @@ TEST(RecoveryJourney, three_designs_come_back_however_often_the_program_is_kille
         }
         return lines;
     };
+    // `Store.Tree` waits for the upload. The switch would ask about it otherwise.
     const Tests::Outcome saved =
-        Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin",
+        Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree",
                         "Store.PersonalHub 1", "Commands.Start UserHubsCommand hub string::personal",
                         "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Far", "Store.Tree"},
                        data);

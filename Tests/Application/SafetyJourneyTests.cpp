@@ -76,7 +76,8 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
             .match(QString::fromStdString(Tests::execute({"Store.Tree"}, data).output))
             .captured(1);
     };
-    Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin"}, data);
+    const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
+    Tests::execute({"Document.newDesignFromLocal " + wedge, "Dashboard.SaveCmd First Pin"}, data);
     const QString pin = lineage("Pin");
     Tests::execute({"Document.Create VeltraAssetType",
                     "Commands.Start VeltraImportCommand DashboardImportFile string::" + pin,
@@ -86,13 +87,30 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
     Tests::execute(
         {"Dashboard.OpenAttachmentCmd " + pin, "Document.PartNumber Second", "Dashboard.SaveCmd Second"},
         data);
-    Tests::execute({"Dashboard.OpenAttachmentCmd " + lineage("Holder")}, data);
+    Tests::execute({"Dashboard.OpenAttachmentCmd " + lineage("Holder"), "KuCommands.NewDrawingFromDesignCmd",
+                    "Dashboard.SaveCmd First Sheet"},
+                   data);
+    const fs::path otherComputer = Tests::newFolder() / "data";
+    fs::copy(data, otherComputer, fs::copy_options::recursive);
 
     fs::remove_all(service);
     fs::copy(backup, service, fs::copy_options::recursive);
-    const auto recovered = Tests::execute({"AutoSave.Recovery", "Asset.List"}, data);
+    const auto recovered = Tests::execute(
+        {"AutoSave.Recovery", "Asset.List", "Document.Activate Holder", "Dashboard.SaveCmd Recovered Holder",
+         "Document.Activate Sheet", "Dashboard.SaveCmd Recovered Sheet", "Document.DumpOODReferences"},
+        data);
     EXPECT_THAT(recovered.errors, HasSubstr("Pin v1"));
     EXPECT_THAT(recovered.output, HasSubstr("[Asset: Design, Document: Pin]"));
+    // Saving the drawing doesn't save the holder, so the holder needs a tab of its own.
+    EXPECT_THAT(recovered.output, testing::ContainsRegex("Document name: Holder, [^\n]*\\[Visible\\]"));
+    // The new first version of the holder can differ from the lost one that the drawing shows.
+    EXPECT_THAT(recovered.output, HasSubstr("[Sheet >> Holder]"));
+
+    fs::remove_all(otherComputer / "data/service");
+    fs::copy(service, otherComputer / "data/service", fs::copy_options::recursive);
+    const auto late =
+        Tests::execute({"AutoSave.RecoveryByName Holder", "Dashboard.SaveCmd Late"}, otherComputer);
+    EXPECT_THAT(late.errors, HasSubstr("There are newer changes to Holder"));
 }
 
 QString at(const char* command, const char* argument, const char* name) {

@@ -126,13 +126,15 @@ def close(w, answer, command="Document.Close"):
         w.save(design, USUAL, closes=True)
     elif w.unsaved(design):
         # If designs are saved automatically, a new one gets the dialog at once. But that doesn't name the components
-        # that would lose changes, too.
-        if design.versions or not w.automatic or len(w.unsaved(design)) > 1:
+        # that would lose changes, too, or whose save would cover a colleague's.
+        is_covering = any(each.is_overtaken for each in w.changes(design))
+        if design.versions or not w.automatic or len(w.unsaved(design)) > 1 or is_covering:
             w.do(f'Test.Answer "{answer}"')
         elif answer != "Save":
             w.do("Test.Dialog DoNotSaveButton click")
         if answer == "Save" and not design.versions:
             w.do(f"Test.Dialog editName {design.name}", "Test.Dialog SaveButton click")
+            pass_newer(w, w.changes(design))
             w.save(design, USUAL, closes=True)
         elif answer == "Save":
             text = description(w)
@@ -209,7 +211,6 @@ def copy(w):
     if w.offline:
         raise Impossible
     design = w.pick(w.stored)
-    w.do("Store.Tree")
     workflow(w, "copy", {"sourceData": [{"id": address(design)}],
                          "folderId": f"CBNP:1:F={PROJECT}/{design.folder}".rstrip("/")})
     twin = design.copy(f"{design.name} (2)")
@@ -246,8 +247,9 @@ def copy_with_components(w):
         twin.folder = f"{folder}/"
         twin.parts = twin.saved = {number: (twins.get(what, what), by) for number, (what, by) in each.parts.items()}
         twin.next = twin.stored_next = each.versions[-1].next
+    time = w.number()
     for each, twin in twins.items():
-        twin.versions = [each.versions[-1]._replace(parts=twin.parts, shown=twin.shows(), name="", time=w.number())]
+        twin.versions = [each.versions[-1]._replace(parts=twin.parts, shown=twin.shows(), name="", time=time)]
         twin.known = 1
         w.designs.append(twin)
     show(w, twins[design])
@@ -440,11 +442,15 @@ def replace(w):
     design = change(w, lambda each: each.parts)
     number = w.pick(design.parts)
     what = design.parts[number][0]
+    same = None if isinstance(what, Chosen) else getattr(what, "source", None)
     part = w.pick([each for each in w.insertable
-                   if each not in (design, what, getattr(what, "source", None)) and not each.contains(design)])
+                   if each not in (design, what, same) and not each.contains(design)])
     w.do(f"Selections.Set {number}", f"Commands.Start ReplaceComponentCommand path {path(part)}")
     load_newest(w, part)
-    w.insert(design, part, number)
+    if part == getattr(what, "source", None):  # all instances in this assembly follow the newest version again
+        w.change(design, {each: (part if shown == what else shown, by) for each, (shown, by) in design.parts.items()})
+    else:
+        w.insert(design, part, number)
 
 
 @act(3)
@@ -552,11 +558,27 @@ def choose_version(w):
     if version < len(part.versions):
         chosen = Chosen(part, version)  # for all instances in this assembly
         w.change(design, {each: (chosen if what == part else what, by) for each, (what, by) in design.parts.items()})
-    elif part.is_overtaken:  # brings a colleague's version, which changes the assembly and ends what can be undone
-        part.known = version
-        w.change(design, dict(design.parts))
-        design.done = []
-        w.end_history(design)
+    elif part.is_overtaken:  # brings a colleague's version
+        load_newest(w, part)
+        w.update(design)
+    w.look()
+
+
+@act(6)
+def update_assembly(w):
+    """Fetches what colleagues have saved, while a component is moved. That can still be cancelled then."""
+    def outdated(design):
+        return [part for part in design.within() if part.is_overtaken]
+
+    if w.offline:
+        raise Impossible
+    design = change(w, lambda each: any(each.parts[number][0].is_overtaken for number in components(each))
+                    and not any(part in w.tabs or part.changed or part.is_configured for part in outdated(each)))
+    w.do("Store.Tree", f"Selections.Set {w.pick(design.parts)}", "Commands.Start MoveCommand",
+         "Commands.SetInput MoveY 77", "Commands.Start XRefsBUComputeCmd", "Commands.Start CancelCommand")
+    for part in outdated(design):
+        load_newest(w, part)
+    w.update(design)
     w.look()
 
 
@@ -751,7 +773,7 @@ def refused_meanwhile(w):
     w.offline = True
     insert_mark_into(w, part)
     copy = part.copy(f"D{w.number()}")
-    part.parts, part.done = part.saved, []
+    part.parts, part.done, part.next = part.saved, [], part.stored_next
     text = description(w)
     w.do("Commands.Start EndEditInPlaceCmd", f"Dashboard.SaveCmd {text}")
     assembly.store(text, w.number())
@@ -777,8 +799,7 @@ def trash(w):
         raise Impossible
     design = work_on(w, components)
     number = w.pick(components(design))
-    w.do("Store.Tree", 'Test.Answer "Move to Trash"')
-    workflow(w, "delete_items", {"items": [{"id": address(design.parts[number][0])}]})
+    workflow(w, "delete_items", {"items": [{"id": address(design.parts[number][0])}], "confirmed": True})
     w.look()
     w.do(f"Selections.Set {number}", "Commands.Start RestoreComponentCommand")
 
@@ -878,9 +899,9 @@ def restart(w):
     w.restart()
 
 
-@act(1)
+@act(2)
 def another_computer(w):
-    """The user goes on where he has nothing but what is in the project."""
+    """The user goes on where he has only what is in the project, and perhaps former versions."""
     if w.offline:
         raise Impossible
     restart(w)

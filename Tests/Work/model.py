@@ -8,8 +8,8 @@ from collections import namedtuple
 PROJECT = "My First Project"
 
 # What Undo takes back: the components of a design before and after a change, and the tab in which it was made. Undone
-# steps also know the last step at that moment.
-Step = namedtuple("Step", "number design tab before after undone_at", defaults=[0])
+# steps also know the last step at that moment. After an update, the design's own tab no longer reaches its steps.
+Step = namedtuple("Step", "number design tab before after undone_at ended", defaults=[0, False])
 
 # What a save has stored: its description, the components, the number of the next one, and the marks that were shown;
 # also when that was, as a growing number, whether the design itself had changes, and the name that the version has got.
@@ -263,7 +263,8 @@ class World:
         """The step that Undo or Redo reverses in a tab, or None. The program refuses one that later steps of other tabs
         hold back."""
         def steps(of):
-            return [step for design in self.designs for step in of(design) if tab in (step.design, step.tab)]
+            return [step for design in self.designs for step in of(design)
+                    if tab == step.tab or tab == step.design and not step.ended]
         done, undone = steps(lambda design: design.done), steps(lambda design: design.undone)
         if undo:
             step = max(done, default=None)
@@ -330,6 +331,14 @@ class World:
         for each in self.designs:
             for steps in (each.done, each.undone):
                 steps[:] = [step._replace(tab=each) if step.tab == design else step for step in steps]
+
+    def update(self, design):
+        """Components of the active design were brought up to date, which changes it and can't be undone."""
+        design.parts = dict(design.parts)
+        design.reserved = True
+        self.end_history(design)
+        for steps in (design.done, design.undone):
+            steps[:] = [step._replace(tab=None if step.tab == design else step.tab, ended=True) for step in steps]
 
     def loaded(self):
         """The open designs, and those that they show or can show again."""

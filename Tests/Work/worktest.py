@@ -114,11 +114,20 @@ def drawn(file, last):
     return sorted({(round((x - min(xs)) / unit) // 10, round((y - min(ys)) / unit)) for x, y in zip(xs, ys)})
 
 
+def change_computer(folder):
+    """The caches of two computers take turns. That of the second one is empty at first."""
+    here, other, former = folder / "data/cloud", folder / "other", folder / "former"
+    other.mkdir(exist_ok=True)
+    here.rename(former)
+    other.rename(here)
+    former.rename(other)
+
+
 def perform(program, world, number):
     """Runs the program with the script of one run, and compares what it has shown."""
     run = world.runs[number]
     if not run.cached:
-        shutil.rmtree(world.folder / "data/cloud")
+        change_computer(world.folder)
     output = execute(program, world.folder / "data", run.lines, run.end)
     for line, expected in run.expected.items():
         found = shown(world.folder / f"{number}-{line}.obj", expected)
@@ -134,6 +143,7 @@ def check_all(program, world):
         show(world, design)
         world.look()
     world.runs[-1].cached = False
+    shutil.rmtree(world.folder / "other", ignore_errors=True)
     world.restart()
     world.tabs = []
     tree, _ = json.JSONDecoder().raw_decode(perform(program, world, len(world.runs) - 2))

@@ -17,6 +17,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Service/LocalService.h"
 
 #include <boost/format.hpp>
@@ -264,15 +265,20 @@ int newestVersion(const HString& lineageUrn) {
 }
 
 std::unique_ptr<CloudFile> openVersion(const Document& document) {
-    auto file = recordOf(document);
-    const HString open = ToHString(document.url());
+    return openVersion(document.path(), document.url(), document.base());
+}
+
+std::unique_ptr<CloudFile> openVersion(const IString& path, const IString& url, const HString& base) {
+    auto file = CloudFileStore::get()->fileByPath(toPath(path));
+    const HString open = ToHString(url);
     if (!file || !Store::isVersionId(open) || file->versionNumber <= Store::numberOfVersion(open))
         return file;
     // The record names a newer version than the document. If that is the user's own save, whose upload has
     // just ended, the document gets the number a moment later. If another version has replaced the file, the
     // document doesn't show it yet, unless that differs from the document only in its links.
-    if (document.replacesOtherWork() &&
-        document.base() != file->openArguments["relinked"][file->versionUrn].asHString()) {
+    const HString content = DesignFile::contentOf(path);
+    if (!content.empty() && content != base &&
+        base != file->openArguments["relinked"][file->versionUrn].asHString()) {
         file->versionUrn = open;
         file->versionNumber = Store::numberOfVersion(open);
     }
@@ -865,11 +871,6 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     return chosen;
 }
 
-void endUndo(Document& design) {
-    design.transactionMgr()->trimUndo();
-    design.transactionMgr()->trimRedo();
-}
-
 Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
     const Closing closing(holder);
     const IString name = DesignStates::get()->shownName(link);
@@ -884,7 +885,7 @@ Status show(Document& holder, const LinkInfo& link, const HString& versionUrn) {
         holder.linkMgr()->addLink(chosen);
         step.commit();
         if (!isPinned(link) && !isPinned(*chosen))
-            endUndo(holder);
+            StepOrder::end(holder);
         if (isEarlier(versionUrn))
             tellNotShown(versionsNotShown(*chosen->toDocument()));
     }

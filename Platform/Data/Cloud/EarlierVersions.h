@@ -14,6 +14,9 @@ namespace Ks::EarlierVersions {
 /// Returns the cached record of an open design, with the version that the document shows. The cache may
 /// already contain a newer version by another user. Null for a design that isn't in the cache.
 std::unique_ptr<CloudService::CloudFile> openVersion(const Document& document);
+/// The same for a file whose document was opened with the version `url` and the content `base`.
+std::unique_ptr<CloudService::CloudFile> openVersion(const IString& path, const IString& url,
+                                                     const HString& base);
 /// Returns the number of the design's newest version, and 0 for an unknown design. On the user-interface
 /// thread, versions that others have saved since the program went offline don't count. Can be called on any
 /// thread.
@@ -147,11 +150,9 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except 
 /// null, with an error, if that isn't possible, and without one if the user has meanwhile closed the design.
 std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const HString& versionUrn,
                                  Status& status);
-/// Has to be called when the user has brought components of the design up to date. All designs follow the
-/// newest versions, so Undo can't bring the former ones back, and mustn't take back an earlier step instead.
-void endUndo(Document& design);
 /// Makes a design show another version of a component, as one step that can be undone. If this is the newest
-/// version, the link follows the newest version again. If it did so before, this is an update, see `endUndo`.
+/// version, the link follows the newest version again. If it did so before, this is an update, see
+/// `StepOrder::end`.
 Status show(Document& holder, const LinkInfo& link, const HString& versionUrn);
 
 }  // namespace Ks::EarlierVersions

@@ -16,6 +16,7 @@
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Session/Notifications.h"
 
@@ -56,9 +57,13 @@ HString versionBefore(const fs::path& work, const HString& lineage,
     return older != versions.end() ? older->id : versions.empty() ? HString() : versions.back().id;
 }
 
-/// Returns the version on which a lost one is based. What has its number now is other work, however old.
+/// Returns the version on which a lost one is based. What has its number now is other work, however old. If
+/// there is nothing before it, this is version 0, so that a save asks before it replaces the others.
 HString versionBefore(const CloudFile& lost) {
-    return versionBefore(lost.localPath, lost.lineageUrn, lost.versionNumber);
+    const HString version = versionBefore(lost.localPath, lost.lineageUrn, lost.versionNumber);
+    return Store::numberOfVersion(version) < lost.versionNumber
+               ? version
+               : LinkUtility::lineageURItoVersionURI(lost.lineageUrn, 0);
 }
 
 /// Called for a save that waits for its upload, if the service has lost the version on which it is based.
@@ -270,11 +275,16 @@ void offerFilesOfFormerAccounts(const HString& user) {
         tell(names);
 }
 
-HString knownVersion(const HString& versionUrn, const fs::path& work) {
+/// Whether the service has a version to which this work refers. If the version is newer than the work, it
+/// only has the number of a lost one.
+static bool isKnown(const HString& versionUrn, const fs::path& work) {
     const auto version = service().version(versionUrn);
-    return version && version->created <= QFileInfo(work).lastModified().toMSecsSinceEpoch()
-               ? versionUrn
-               : versionBefore(work, Store::lineageOfVersion(versionUrn));
+    return version && version->created <= QFileInfo(work).lastModified().toMSecsSinceEpoch();
+}
+
+HString knownVersion(const HString& versionUrn, const fs::path& work) {
+    const bool hasBase = Store::numberOfVersion(versionUrn) > 0 && !isKnown(versionUrn, work);
+    return hasBase ? versionBefore(work, Store::lineageOfVersion(versionUrn)) : versionUrn;
 }
 
 HString convertsAgain(const Document& recovered) {
@@ -291,10 +301,7 @@ HString convertsAgain(const Document& recovered) {
 
 /// Whether the service has lost a version that this work refers to.
 static bool isLost(const HString& version, const fs::path& work) {
-    if (!Store::isVersionId(version))
-        return false;
-    const HString known = knownVersion(version, work);
-    return !known.empty() && known != version;
+    return Store::isVersionId(version) && !isKnown(version, work);
 }
 
 /// The key of a cached design whose save had not arrived when the service lost versions to which it refers.
@@ -305,9 +312,13 @@ void noteLostReferences(Document& opened, const CloudFile* cached) {
     if (cached && !cached->openArguments.exists(lostReferences))
         return;
     const fs::path work = toPath(opened.path());
-    // A newer backup may have brought the version back, or a colleague's version has replaced the file.
+    const bool isRecovered = FileUtil::isBelow(work, PathInfo::crashRecoveryDirectory());
+    // A newer backup may have brought the version back, or a colleague's version has replaced the file. A
+    // file from another computer can refer to designs that this service never had.
     const auto isLostHere = [&](const HString& version) {
-        return (!cached || cached->openArguments[lostReferences].exists(version)) && isLost(version, work);
+        const bool wasHere = cached ? cached->openArguments[lostReferences].exists(version)
+                                    : isRecovered || service().item(Store::lineageOf(version));
+        return wasHere && isLost(version, work);
     };
     IString chosen;
     for (const auto& [name, link] : opened.linkMgr()->allLinkInfos()) {
@@ -319,7 +330,8 @@ void noteLostReferences(Document& opened, const CloudFile* cached) {
             }
             link->keptVersions(std::move(kept));
         } else if (const HString version = ToHString(link->versionUrn());
-                   EarlierVersions::isPinned(*link) && service().version(version) && isLostHere(version)) {
+                   EarlierVersions::isPinned(*link) && (isRecovered || service().version(version)) &&
+                   isLostHere(version)) {
             chosen += L"<br>" + Strings::sanitizeName(DesignStates::get()->shownName(*link));
         }
     }
@@ -332,7 +344,7 @@ void noteLostReferences(Document& opened, const CloudFile* cached) {
                 return;
             const IString text = StringTable::getLocalizedString(
                 "KsData", "OtherThanChosenVersions",
-                "The versions that were chosen for components of <b>%1%</b> are lost, and other work has got "
+                "The versions that were chosen for components of <b>%1%</b> are lost, and other work can get "
                 "their numbers. Use Choose Version to check what these components show:%2%");
             const IString name = Strings::sanitizeName(DesignStates::get()->shownName(*document.get()));
             tellOfCopies({.type = NotificationInfo::warning,

@@ -3,6 +3,7 @@
 #include "Platform/Base/ApplicationOptions.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/AddInFileEvents.h"
@@ -378,7 +379,9 @@ Status checkDeletion(const ItemsToDelete& items, bool isConfirmed) {
                (std::ranges::count(items.ids, save.lineageUrn) > 0 ||
                 isInside(CloudService::folderOf(save), items.ids));
     };
-    if (!isConfirmed && std::ranges::any_of(store.getAllQueuedFiles(), isUploading))
+    const auto haveArrived = [&] { return std::ranges::none_of(store.getAllQueuedFiles(), isUploading); };
+    // A user can try again, but not a script.
+    if (isConfirmed ? !waitUnlessClosing(haveArrived) : !haveArrived())
         return StatusCode::makeError(StringTable::getLocalizedString(
             "LocalService", "NotDeletedUploading",
             "Nothing was deleted: an item is still being uploaded. Try again when it is done."));

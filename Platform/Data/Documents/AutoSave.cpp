@@ -21,6 +21,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Session/BaseAuth.h"
 
 #include <unistd.h>
@@ -83,6 +84,7 @@ Status write(const Record& record) {
     node["saved"] = info.wasSaved;
     node["lostVersion"] = info.isLostVersion;
     node["unchanged"] = info.isUnchanged;
+    node["onlyViewed"] = info.isOnlyViewed;
     node["converts"] = info.converts;
     node["reference"] = record.isReference;
     node["base"] = record.base;
@@ -120,6 +122,7 @@ Record read(const fs::path& copy) {
              .wasSaved = node["saved"].asBool(),
              .isLostVersion = node["lostVersion"].asBool(),
              .isUnchanged = node["unchanged"].asBool(),
+             .isOnlyViewed = node["onlyViewed"].asBool(),
              .converts = node["converts"].asHString()},
             node["reference"].asBool(),
             node["base"].asHString()};
@@ -368,7 +371,8 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .docFolderUrn = ToHString(document->parentFolderUrn()),
                        .docHubId = hub ? hub->id() : HString(),
                        .docHubName = hub ? ToIString(hub->name()) : IString(),
-                       .isUnchanged = !document->isDirty()},
+                       .isUnchanged = !document->isDirty(),
+                       .isOnlyViewed = document->isDirty() && StepOrder::areOfView(*document)},
                       document->openedForReference(),
                       document->base()};
     return backup;

@@ -30,6 +30,8 @@ struct AutoSavedFileInfo {
     bool isLostVersion = false;
     /// Whether the design itself had no changes, but components that were changed inside it.
     bool isUnchanged = false;
+    /// Whether the user had only hidden or shown something in the design.
+    bool isOnlyViewed = false;
     /// For a configured design that its project has lost: the standard design that it had converted, and
     /// which the project has again.
     HString converts;

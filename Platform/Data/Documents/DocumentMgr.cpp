@@ -268,21 +268,33 @@ DocumentSet DocumentMgr::documentsInUse() const {
     return used;
 }
 
-/// If a newer version by another user has replaced the cached file of a closed design, returns the version
-/// that the design was opened with. Null if the file still has it.
-static StrongRef<Document> loadReplacedVersion(const Document& closed) {
-    const auto cached = CloudService::CloudFileStore::get()->fileByPath(toPath(closed.path()));
-    const auto shown = EarlierVersions::openVersion(closed);
-    if (!cached || closed.isRecoveredFile() || shown->versionUrn == cached->versionUrn)
+/// If a newer version by another user has replaced the cached file since, returns the version with which it
+/// was open. Null if the file still has it.
+static StrongRef<Document> loadReplacedVersion(const IString& path, const IString& url, const HString& base,
+                                               bool noGraphics) {
+    const auto cached = CloudService::CloudFileStore::get()->fileByPath(toPath(path));
+    const auto shown = EarlierVersions::openVersion(path, url, base);
+    if (!cached || shown->versionUrn == cached->versionUrn)
         return {};
     Status ignored;
     const auto copy = EarlierVersions::apartFromWorkingCopy(cached->localPath, ignored, shown->versionUrn);
-    StrongRef<Document> version = DesignFile::load(ToIString(copy), !closed.isNoGraphics(), ignored);
+    StrongRef<Document> version = DesignFile::load(ToIString(copy), !noGraphics, ignored);
     if (version) {
-        version->path(closed.path());
-        version->url(closed.url());
+        version->path(path);
+        version->url(url);
     }
     return version;
+}
+
+Document* DocumentMgr::openStored(const IString& path, const IString& url, const HString& base,
+                                  bool noGraphics) {
+    Status ignored;
+    const StrongRef<Document> replaced = loadReplacedVersion(path, url, base, noGraphics);
+    Document* const stored =
+        replaced ? openLoaded(replaced, true, noGraphics, ignored) : open(path, true, noGraphics, ignored);
+    if (stored && stored->isNoUI())
+        stored->openedForReference(true);
+    return stored;
 }
 
 /// Opens a closed design again in its stored state, since other designs still show it. A component that was
@@ -295,12 +307,8 @@ void DocumentMgr::keepForReference(Document* closed) {
         return;
     }
     // If the file can't be opened, `stored` is null, and the other designs show the component as missing.
-    Status ignored;
-    const StrongRef<Document> replaced = loadReplacedVersion(*closed);
-    Document* const stored = replaced ? openLoaded(replaced, true, closed->isNoGraphics(), ignored)
-                                      : open(closed->path(), true, closed->isNoGraphics(), ignored);
-    if (stored && stored->isNoUI())
-        stored->openedForReference(true);
+    Document* const stored = openStored(closed->path(), closed->isRecoveredFile() ? IString() : closed->url(),
+                                        closed->base(), closed->isNoGraphics());
     for (const auto& link : LinkUsers::linksTo(closed))
         LinkUsers::relink(*link, stored);
 }

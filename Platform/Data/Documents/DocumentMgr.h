@@ -55,6 +55,10 @@ public:
         return open(path, false, false, status, graph);
     }
 
+    /// Opens a component for the designs that have shown it, without unsaved changes, in the version that
+    /// `EarlierVersions::openVersion` returns for these arguments. Returns null if it can't be opened.
+    Document* openStored(const IString& path, const IString& url, const HString& base, bool noGraphics);
+
     /// The document that text commands use when they name none: the last one that a user or a script has
     /// opened, created or activated. Designs that were only opened as references never are.
     Document* currentDocument() const { return current_.get(); }

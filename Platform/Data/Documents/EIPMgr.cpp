@@ -110,7 +110,7 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
         const Document* const refused = externalDesign(path);
         const DesignState state = refused ? DesignStates::get()->of(*refused) : DesignState();
         return status.addError(
-            state.isReadOnly()
+            state.main() <= DesignState::newerVersion
                 ? DesignStates::get()->shownName(*refused) + L": " + state.reason()
                 : StringTable::getLocalizedString(
                       "Platform", "EditInPlaceTarget",

@@ -329,13 +329,18 @@ static bool mayLeadToCopies(const LinkInfo& link) {
 }
 
 bool LinkUtility::namesOtherFile(const LinkInfo& link, const IString& path) {
-    const fs::path cache = PathInfo::cloudCacheDirectory();
+    const fs::path cache = PathInfo::cloudCacheDirectory(), other = toPath(path);
+    const bool isCached = FileUtil::isBelow(other, cache);
     // A link to a design in a project can have a path from another computer.
-    if (!link.lineageUrn().empty() && FileUtil::isBelow(toPath(path), cache))
+    if (!link.lineageUrn().empty() && isCached)
         return false;
     const fs::path file = fileOf(link);
     std::error_code ignored;
-    return !file.empty() && !FileUtil::isBelow(file, cache) && !fs::equivalent(toPath(path), file, ignored);
+    if (!file.empty())
+        return !FileUtil::isBelow(file, cache) && !fs::equivalent(other, file, ignored);
+    // A missing file isn't replaced by its copy from another folder.
+    return link.lineageUrn().empty() && !link.toPath().empty() && !isCached &&
+           fs::weakly_canonical(other, ignored) != fs::weakly_canonical(toPath(link.toPath()), ignored);
 }
 
 namespace {

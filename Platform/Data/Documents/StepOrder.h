@@ -13,11 +13,18 @@ int last();
 /// The id of the last step when this one was undone.
 int undoneAt(const Transaction& step);
 Document& documentOf(const Transaction& step);
-/// The design inside which the user has made this step by editing in place, or null.
-const Document* placeOf(const Transaction& step);
+/// Whether the user has made this step in the design's tab, also by editing a component in place. Steps
+/// before the last `end` don't count.
+bool isReachedFrom(const Document& design, const Transaction& step);
+/// Has to be called when the user has brought components of the design up to date. All designs follow the
+/// newest versions, so Undo can't bring the former ones back, and mustn't take back an earlier step in this
+/// tab instead. What was changed by editing this design in place can still be undone where that was done.
+void end(const Document& design);
 /// Whether the unsaved steps of a document do nothing but show or hide objects, or activate another
 /// configuration.
 bool areOfView(const Document& document);
+/// Has to be called for a recovered document whose unsaved steps were of this kind.
+void recoverView(Document& document);
 
 }  // namespace StepOrder
 }  // namespace Ks

@@ -10,6 +10,8 @@
 #include "Platform/Data/Documents/SavedView.h"
 #include "Platform/Data/Documents/StepOrder.h"
 
+#include <functional>
+
 namespace Ks {
 
 namespace {
@@ -24,7 +26,10 @@ struct Step : Transaction {
     bool isEdit = false;
     /// What undoes the step if it is no edit.
     ViewState view;
+    /// Inside which design the user has made the step by editing in place.
     PassiveRef<Document> place;
+    /// Whether the tab of its own design no longer reaches the step.
+    bool isEnded = false;
 };
 
 /// The transaction that holds all steps. It knows after which step the design was saved.
@@ -38,10 +43,12 @@ public:
     Document& document() const { return document_; }
 
     void beforeStep() {
-        if (!document_.isDirty())
+        if (!document_.isDirty()) {
             savedAt_ = viewSavedAt_ = lastStep();
-        else if (document_.changeCount() != explained_)
+            viewIsRecovered_ = false;
+        } else if (document_.changeCount() != explained_) {
             savedAt_.reset();  // undo can't reverse a change without a step
+        }
         explained_ = document_.changeCount();
         wasDirty_ = document_.isDirty();
     }
@@ -54,6 +61,13 @@ public:
     void afterStep() {
         if (isSaved())
             document_.clearChange();
+    }
+    /// The document was recovered with a view that undo can't change back, but without other changes.
+    void recoverView() {
+        beforeStep();
+        explain();
+        viewIsRecovered_ = true;
+        document_.markDirty(false);
     }
     /// Changes what is shown without a step, so that undo and redo stay as they are. Returns the former
     /// state.
@@ -80,7 +94,8 @@ public:
                        (step.id() <= (isOfView ? viewSavedAt_ : *savedAt_)) == saved;
             });
         };
-        return isExplained() && hasSavedStep() && are(doneChanges(), true) && are(undoneChanges(), false);
+        return (exceptView || !viewIsRecovered_) && isExplained() && hasSavedStep() &&
+               are(doneChanges(), true) && are(undoneChanges(), false);
     }
     /// Whether undoing the steps since the last save would bring back the saved state.
     bool isExplained() const { return savedAt_ && document_.changeCount() == explained_; }
@@ -104,7 +119,7 @@ private:
     int viewSavedAt_ = 0;
     /// The change count that the document has if it was changed only in steps, which undo can reverse.
     std::uint64_t explained_ = 0;
-    bool wasDirty_ = false;
+    bool wasDirty_ = false, viewIsRecovered_ = false;
 };
 
 }  // namespace
@@ -211,19 +226,29 @@ bool TransactionMgr::redo(int steps) {
     return true;
 }
 
+/// Calls the function for all steps of a design that can be undone or redone.
+static void forSteps(const Document& design, const std::function<void(Step&)>& function) {
+    const Transaction& history = *design.transactionMgr()->sessionTransaction();
+    for (const Changes* const steps : {&history.doneChanges(), &history.undoneChanges()}) {
+        for (const auto& step : *steps)
+            function(static_cast<Step&>(*step->transaction()));
+    }
+}
+
+/// What was edited in place inside the design can then be undone only in the tabs of its components.
+static void leaveToComponents(const Document& design) {
+    for (const Document* const document : DocumentMgr::get()->openDocuments()) {
+        forSteps(*document, [&](Step& step) {
+            if (step.place.get() == &design)
+                step.place = nullptr;
+        });
+    }
+}
+
 void TransactionMgr::trimUndo() {
     History::of(this).forgetSaved();
     session_->done_.clear();
-    // Only the tabs of the components can now undo what was edited in place inside this design.
-    for (const Document* const document : DocumentMgr::get()->openDocuments()) {
-        const Transaction& history = *document->transactionMgr()->sessionTransaction();
-        for (const Changes* const steps : {&history.doneChanges(), &history.undoneChanges()}) {
-            for (const auto& step : *steps) {
-                if (auto& place = static_cast<Step&>(*step->transaction()).place; place.get() == document_)
-                    place = nullptr;
-            }
-        }
-    }
+    leaveToComponents(*document_);
 }
 
 void TransactionMgr::trimRedo() {
@@ -398,14 +423,24 @@ Document& StepOrder::documentOf(const Transaction& step) {
     return static_cast<const History*>(step.parent())->document();
 }
 
-const Document* StepOrder::placeOf(const Transaction& step) {
-    return static_cast<const Step&>(step).place.get();
+bool StepOrder::isReachedFrom(const Document& design, const Transaction& step) {
+    const auto& known = static_cast<const Step&>(step);
+    return known.place.get() == &design || (&documentOf(step) == &design && !known.isEnded);
+}
+
+void StepOrder::end(const Document& design) {
+    leaveToComponents(design);
+    forSteps(design, [](Step& step) { step.isEnded = true; });
 }
 
 bool StepOrder::areOfView(const Document& document) {
     const TransactionMgr& manager = *const_cast<Document&>(document).transactionMgr();
     const auto* const running = static_cast<const Step*>(manager.currentTransaction());
     return !(running && running->isEdit) && History::of(&manager).isSaved(true);
+}
+
+void StepOrder::recoverView(Document& document) {
+    History::of(document.transactionMgr()).recoverView();
 }
 
 }  // namespace Ks

@@ -98,8 +98,9 @@ std::set<HString> claimedDesigns() {
     return lineages;
 }
 
-/// `edited` are designs to reserve, in addition to the open ones with changes.
-void tellService(const std::vector<OpenDesign>& designs, std::set<HString> edited) {
+/// `edited` are designs to reserve, in addition to the open ones with changes. Returns false if one couldn't
+/// be reserved because of the disk.
+bool tellService(const std::vector<OpenDesign>& designs, std::set<HString> edited) {
     std::set<HString> used;
     for (const OpenDesign& design : designs) {
         if (!design.isUsed())
@@ -120,12 +121,16 @@ void tellService(const std::vector<OpenDesign>& designs, std::set<HString> edite
         else if (keeps && !needed)
             service().release(lineage);
     }
+    bool isDiskSound = true;
     for (const HString& lineage : edited) {
         if (service().reservation(lineage))
             continue;
-        if (const Status status = service().reserve(lineage, {}); status.isError())
+        const Status status = service().reserve(lineage, {});
+        if (status.isError())
             appLog(LogType::warning, L"The design could not be reserved: " + status.toString());
+        isDiskSound &= !status.matchingError("DISK_FULL") && !status.matchingError("FILE");
     }
+    return isDiskSound;
 }
 
 /// Whether the design has a later version that the open document doesn't show.
@@ -411,7 +416,8 @@ private:
             std::erase_if(savedUnreserved_, [](const HString& lineage) {
                 return !CloudFileStore::get()->isLineageQueued(lineage);
             });
-            tellService(designs, savedUnreserved_);
+            if (!tellService(designs, savedUnreserved_) && !std::exchange(retrying_, true))
+                QTimer::singleShot(retryMilliseconds, [this] { retrying_ = false, update(); });
         }
         running_ = false;
     }
@@ -425,7 +431,8 @@ private:
     std::set<std::uint32_t> viewed_;
     /// The designs that were saved before anybody had reserved them, until their uploads have arrived.
     std::set<HString> savedUnreserved_;
-    bool left_ = false, waiting_ = false, asking_ = false, running_ = false, again_ = false;
+    bool left_ = false, waiting_ = false, asking_ = false, retrying_ = false, running_ = false,
+         again_ = false;
 };
 
 PresenceKeeper* const keeper = new PresenceKeeper;

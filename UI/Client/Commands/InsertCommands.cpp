@@ -400,7 +400,11 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
         return;
     Ks::TransactionScope step(asset->transactionMgr(), text("ReplaceComponent", "Replace Component"),
                               L"ReplaceComponentCommand");
-    const Ks::IString link = asset->document()->linkMgr()->addLink(other)->name();
+    Ks::LinkMgr* const links = asset->document()->linkMgr();
+    // Otherwise the link would keep the earlier version that the user had chosen, and nothing would change.
+    if (former && Ks::EarlierVersions::isPinned(*former) && former->name() == Ks::LinkMgr::getLinkName(other))
+        links->removeLink(former->name());
+    const Ks::IString link = links->addLink(other)->name();
     const Ks::Comp::Component* const replaced = instance->targetComponent();
     const Ks::IString formerLink = instance->xAssetLinkName();
     for (const auto& [id, entity] : asset->entities()) {

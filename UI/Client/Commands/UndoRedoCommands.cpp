@@ -202,10 +202,10 @@ std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session,
     const StepwiseChanges* const running = stepwiseChanges(session);
     std::vector<Ks::Transaction*> steps;
     int last = 0;
-    const auto take = [&](const Ks::Document* document, const auto& changes, bool areWanted) {
+    const auto take = [&](const auto& changes, bool areWanted) {
         for (const auto& change : changes) {
             Ks::Transaction* const step = change->transaction();
-            if (document != shown && Ks::StepOrder::placeOf(*step) != shown)
+            if (!Ks::StepOrder::isReachedFrom(*shown, *step))
                 continue;
             last = std::max(last, step->id());
             if (areWanted && step->isCommitted() && step->type() == Ks::Change::ordinary &&
@@ -219,8 +219,8 @@ std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session,
         if (all.doneChanges().empty() && all.undoneChanges().empty())
             continue;
         const bool areLeftOut = knownObstacles.contains({shown, nextOf(all, isUndo)});
-        take(document, all.doneChanges(), isUndo && !areLeftOut);
-        take(document, all.undoneChanges(), !isUndo && !areLeftOut);
+        take(all.doneChanges(), isUndo && !areLeftOut);
+        take(all.undoneChanges(), !isUndo && !areLeftOut);
     }
     // As soon as the user has made another step, those that he had undone before can't be redone.
     if (!isUndo)

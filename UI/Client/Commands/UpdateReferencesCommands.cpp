@@ -12,6 +12,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/Presence.h"
@@ -325,7 +326,7 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     if (!kept->isReadOnly() && !Ks::LongWork::wasCancelled(status))
         status += Ks::LinkedDesigns::update(*kept, evenUncertain);
     if (areReplaced)
-        Ks::EarlierVersions::endUndo(*kept);
+        Ks::StepOrder::end(*kept);
     if (isOpening || status.isError() || !hasTab(kept.get()))
         return;
     const auto left = Ks::NewerWork::all(*kept);

@@ -255,7 +255,16 @@ int MessageBox::message(int icon, const Ks::IString& text, const Ks::IString& ti
 
 int MessageBox::scripted() const {
     Ks::IString answer;
-    const bool isAnswered = ScriptedAnswers::get()->take(answer);
+    bool isAnswered = ScriptedAnswers::get()->take(answer);
+    const auto isMeant = [&](const Button& button) {
+        return Ks::Strings::equalIgnoringCase(button.text, answer);
+    };
+    // An upload can ask between two lines. The answer may be for what the next line asks.
+    if (isAnswered && !Ks::TextCommandMgr::get()->runningTextCmds() &&
+        std::ranges::none_of(buttons_, isMeant)) {
+        ScriptedAnswers::get()->giveBack(answer);
+        isAnswered = false;
+    }
     if (!isAnswered && buttons_.size() == 1 && buttons_[0].standard == ok) {
         if (icon_ == errorIcon)
             Ks::TextCommandMgr::get()->fail(plainText(text_));
@@ -265,7 +274,7 @@ int MessageBox::scripted() const {
     }
     QStringList possible;
     for (std::size_t i = 0; i < buttons_.size(); ++i) {
-        if (isAnswered && Ks::Strings::equalIgnoringCase(buttons_[i].text, answer))
+        if (isAnswered && isMeant(buttons_[i]))
             return int(i);
         possible << Ks::toQString(Ks::Strings::quote(buttons_[i].text));
     }

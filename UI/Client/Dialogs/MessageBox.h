@@ -20,6 +20,7 @@ public:
     void add(const Ks::IString& answer) { answers_.push_back(answer); }
     /// Takes the next answer; false when there is none.
     bool take(Ks::IString& answer);
+    void giveBack(const Ks::IString& answer) { answers_.push_front(answer); }
     void clear() { answers_.clear(); }
     /// Makes the running line fail because of this question, which may be rich text. The message names the
     /// text command that answers it beforehand: `answer`.

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Base/Python.h"
 #include "Platform/Base/Transcript.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -55,12 +56,21 @@ TEST(CommandTranscripts, ReplayWhatTheUserDidAndNotWhatCameOfIt) {
         context.argumentTranscriptSupport("secret", false);
         Ku::CommandMgr::get()->executeCommand(L"OuterNote", context);
     }
-    Ks::TranscriptMgr::get()->endRecording();
-    EXPECT_THAT(*Ks::FileUtil::readTextFile(file), testing::Not(testing::HasSubstr("secret")));
-
     const auto first = std::exchange(runs, {});
     ASSERT_EQ(first.size(), 3u);
     Ks::Status status;
+    Ks::PythonManager::get()->runScript(R"(
+import kvn, threading
+kvn.Commands.Start('InnerNote')
+thread = threading.Thread(target=kvn.Commands.Start, args=['InnerNote'])
+thread.start()
+thread.join()
+)",
+                                        status);
+    EXPECT_EQ(std::exchange(runs, {}).size(), 2u) << Ks::ToHString(status.toString());
+    Ks::TranscriptMgr::get()->endRecording();
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(file), testing::Not(testing::HasSubstr("secret")));
+
     Ks::TranscriptMgr::get()->replay(file, status);
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
     EXPECT_EQ(runs, first);

@@ -179,6 +179,16 @@ TEST_F(LastWork, EachActionUsesItOrSaysWhyNot) {
     }
 }
 
+TEST_F(LastWork, GetsItsNameWhenItHasArrived) {
+    for (const HString command : {"Commands.Start CreateVersionCommand", "Dashboard.CreateMilestoneCmd /o"}) {
+        const HString lineage = make(waits);
+        ASSERT_TRUE(service.answers("slow", 300, "upload").isOk());
+        store->startUploadThreads();
+        EXPECT_EQ(checkNamed(lineage, command + naming(lineage)), "") << command;
+        ASSERT_TRUE(service.answers("good").isOk());
+    }
+}
+
 TEST_F(LastWork, OnAComponentIsNeededForAVersionOfItsAssembly) {
     namespace History = Commands::HistoryControllerUtility;
     for (const State state : {waits, cancelled}) {
@@ -243,10 +253,10 @@ TEST_F(LastWork, IsRecoveredOnceNoListHasTheDesignAnyMore) {
 }
 
 TEST_F(LastWork, ProtectsWhatOnlyItUses) {
-    const auto remove = [](const HString& id) {
+    const auto remove = [](const HString& id, const HString& options = R"("unlessInUse": true)") {
         const auto answer = std::make_shared<HString>();
         CloudBrowser::Aggregator::get()->openTicket(
-            "delete_items", R"({"unlessInUse": true, "items": [{"id": ")" + id + "\"}]}",
+            "delete_items", "{" + options + R"(, "items": [{"id": ")" + id + "\"}]}",
             [answer](auto&, const HString& data, auto...) { *answer = data; });
         Tests::waitUntil([&] { return !answer->empty(); });
         return *answer;
@@ -272,8 +282,10 @@ TEST_F(LastWork, ProtectsWhatOnlyItUses) {
     run("Dashboard.SaveCmd Saved");
     closeAll();
     EXPECT_THAT(remove(parts.id), testing::HasSubstr("still being uploaded"));
+    remove(pin, R"("confirmed": true)");
     run("Store.Answers good");
     waitForUploads();
+    EXPECT_TRUE(service.item(pin)->trashed) << "the upload must not bring back what a script has deleted";
     Utility::DeleteWithReference::enabled.set(true);
 }
 

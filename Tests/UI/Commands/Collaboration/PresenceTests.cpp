@@ -143,6 +143,14 @@ TEST_F(WorkingTogether, the_first_edit_reserves_until_the_upload_has_arrived) {
     EXPECT_TRUE(current()->isCloudTipVersion());
 }
 
+TEST_F(WorkingTogether, a_change_is_reserved_when_the_disk_has_room_again) {
+    run(L"Store.Disk full");
+    edit();
+    EXPECT_EQ(holder(), "");
+    run(L"Store.Disk good");
+    waitUntil([this] { return holder() == me; });
+}
+
 TEST_F(WorkingTogether, hiding_something_reserves_only_its_save) {
     const auto set = [this](const char* property, const Ks::Property& value) {
         Ks::TransactionScope step(current()->transactionMgr(), L"Step");

@@ -677,8 +677,15 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     EXPECT_TRUE(inserted(assembly)->linkInfo()->toDocument()->isReadOnly());
     EXPECT_EQ(insertedBodies(open(other)), 6);
 
-    run("Store.Colleague save Bracket");
     activate(assembly);
+    selectInserted();
+    run("Commands.Start ReplaceComponentCommand path string::" + lineage);
+    EXPECT_EQ(shownVersion(assembly), urn(6)) << "the user has replaced the earlier version by the design";
+    EXPECT_FALSE(EarlierVersions::isPinned(*inserted(assembly)->linkInfo()));
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(shownVersion(assembly), urn(2));
+
+    run("Store.Colleague save Bracket");
     choose(7);
     EXPECT_EQ(inserted(assembly)->linkInfo()->toDocument()->url(), ToIString(urn(7)));
     EXPECT_FALSE(EarlierVersions::isPinned(*inserted(assembly)->linkInfo()));
@@ -868,7 +875,13 @@ TEST_F(Versions, AComponentStaysOutdatedWhenItsTabIsClosedWithoutSaving) {
     EXPECT_EQ(shownVersion(assembly), urn(5));
 }
 
-TEST_F(Versions, AComponentStaysAsItWasWhenItsTabIsClosedAfterADownload) {
+/// The ways in which the user's changes leave a component that other designs show.
+class LeftComponent : public Versions, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, LeftComponent,
+                         testing::Values("", "Commands.Start CyclonSaveAsCommand",
+                                         "KuCommands.SaveDocumentAsCmd "));
+
+TEST_P(LeftComponent, StaysAsItWasInItsAssemblyAfterADownload) {
     const HString frame = ToHString(design("Frame", {bracket})->lineageId());
     const HString stand = ToHString(design("Stand", {bracket})->lineageId());
     closeAll();
@@ -888,7 +901,15 @@ TEST_F(Versions, AComponentStaysAsItWasWhenItsTabIsClosedAfterADownload) {
     Application::get()->tasks()->executeAll();
     EXPECT_EQ(CloudService::CloudFileStore::get()->fileById(lineage)->versionUrn, urn(6));
     EXPECT_EQ(insertedBodies(assembly), 6) << "the version is downloaded, but the user's changes stay";
-    component->close();
+    const HString saveAs = GetParam();
+    if (saveAs.empty()) {
+        component->close();
+    } else {
+        activate(component);
+        DialogScript::get()->add(L"editName", L"Copy");
+        click({L"SaveButton"});
+        run(saveAs.ends_with(' ') ? saveAs + (Tests::newFolder() / "Copy.v3d").string() : saveAs);
+    }
     EXPECT_EQ(insertedBodies(assembly), 5);
     EXPECT_EQ(shownVersion(assembly), urn(5));
     waitUntil([&] { return !inserted(assembly)->linkInfo()->toDocument()->isCloudTipVersion(); });
@@ -914,12 +935,20 @@ TEST_F(Versions, UpdateReferencesReachesTheComponentsOfComponents) {
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(shownVersion(inner), urn(6));
     EXPECT_FALSE(isOffered(L"UndoCommand")) << "it would take back the view and not the update";
+    selectInserted();
+    run("Commands.Start MoveCommand");
+    run("Commands.SetInput MoveX 30");
+    saveAsColleague();
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(shownVersion(inner), urn(7));
+    run("Commands.Start CancelCommand");
+    EXPECT_EQ(inserted(assembly)->transform().origin().x, 0) << "a running command can still be cancelled";
     saveAsColleague();
     const Document* const other = open(stand);
-    waitUntil([&] { return shownVersion(other) == urn(7); });
-    EXPECT_EQ(shownVersion(other), urn(7))
+    waitUntil([&] { return shownVersion(other) == urn(8); });
+    EXPECT_EQ(shownVersion(other), urn(8))
         << "an open design with an older version must not prevent the update";
-    EXPECT_EQ(shownVersion(inner), urn(7));
+    EXPECT_EQ(shownVersion(inner), urn(8));
 }
 
 TEST_F(Versions, UpdateReferencesDownloadsAllComponentsTogether) {
@@ -1691,6 +1720,8 @@ TEST_F(Versions, AChosenVersionEndsEditInPlace) {
     EXPECT_TRUE(EarlierVersions::show(*assembly, *inserted(assembly)->linkInfo(), urn(2)).isOk());
     EXPECT_FALSE(EIPMgr::get()->isEditInPlaceSessionActive(assembly))
         << "an earlier version can't be changed, so editing in place must end";
+    EXPECT_THAT(ToHString(attempt("Commands.Start EditInPlaceCmd").message),
+                testing::HasSubstr("There are newer changes to it"));
     run("Commands.Start UndoCommand");
     EXPECT_EQ(insertedBodies(assembly), 5);
 

@@ -317,12 +317,14 @@ protected:
             notifyHomeTabSwitchCancelled(context);
             return nullptr;
         }
-        // If the user has no access to the other hub, the command only tells him so. His designs stay open.
-        if (!hub || argument(context, "closeDocuments") == L"no")
+        const bool isHubLost = argument(context, "hub") == L"any";
+        const bool isHere =
+            hub && !isHubLost && hub->id() == Ks::CloudBrowser::Browser::get()->currentHubId();
+        // The designs stay open if the user has no access to the other hub, which the command only tells him.
+        if (!hub || isHere || argument(context, "closeDocuments") == L"no")
             return std::make_unique<UserHubsKeepDocumentsOpenCmd>(this, context);
         if (!confirmPersonalHub(hub))
             return nullptr;
-        const bool isHubLost = argument(context, "hub") == L"any";
         if (closingIsFine(isHubLost))
             return std::make_unique<UserHubsCmd>(this, context);
         // A user who has lost his access to the hub can keep the designs open, but he can't stay there.

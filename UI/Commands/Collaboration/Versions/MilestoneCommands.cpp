@@ -164,6 +164,8 @@ private:
     void onExecute(Ks::Status& status) override {
         CommandContext& context = commandContext();
         const HString wanted = textOf(context, "fileUri");
+        if (Ks::Store::isLineageId(wanted))
+            Ks::CloudService::awaitMissingSaves(wanted, status);
         HString version = versionToName(wanted, status);
         if (status.isError())
             return;
@@ -410,6 +412,9 @@ private:
             return refuse("CreateVersionPIMTooltip",
                           "Service unavailable at the moment: please try again later.",
                           L"Service_Unavailable");
+        Ks::CloudService::awaitMissingSaves(lineage_, status);
+        if (status.isError())
+            return false;
         // Only a save works offline, and brings a deleted design back.
         if (!changedDesign()) {
             if (History::isWorkingOffline())

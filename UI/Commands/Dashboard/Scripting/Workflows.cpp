@@ -61,6 +61,9 @@ Status transfer(const JSONRef& arguments, const JSONRef&) {
     const auto folder = Browser::get()->getCachedFolderById(arguments["folderId"].asHString());
     if (!folder || arguments["sourceData"].size() == 0)
         return Ks::StatusCode::makeError(moves ? L"Failed to move" : L"Failed to copy");
+    // The copies should have what the lines before have saved.
+    if (!moves)
+        waitUnlessClosing([] { return !Ks::CloudService::CloudFileStore::get()->isUploading(); });
     return Browser::get()->doCopyMove(moves, arguments["sourceData"].stringify(),
                                       folder->mergedProjectJson().toIString());
 }

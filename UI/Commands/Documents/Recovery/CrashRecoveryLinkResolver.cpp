@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Support/Localized.h"
@@ -43,13 +44,12 @@ void syncCloudDocProperties(Document* document, const AutoSavedFileInfo& copy) {
         OS::platformRemoveReadOnly(file->localPath);
 }
 
-/// Whether the design itself has nothing to save: its project still has the version that was copied, and its
-/// last save has arrived there or will.
+/// Whether the design's project still has the version with which the copied work began, and its last save has
+/// arrived there or will.
 bool isStored(const Document* document, const AutoSavedFileInfo& copy) {
     using CloudService::LastSave;
     const auto place = CloudService::lastSaveOf(ToHString(document->lineageId())).place;
-    return copy.isUnchanged && document->isOnDisk() &&
-           (place == LastSave::inProject || place == LastSave::onItsWay) &&
+    return document->isOnDisk() && (place == LastSave::inProject || place == LastSave::onItsWay) &&
            (copy.versionUrn.empty() ||
             CloudService::knownVersion(copy.versionUrn, toPath(copy.autoSavedFile)) == copy.versionUrn);
 }
@@ -69,7 +69,10 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
     syncCloudDocProperties(document, copy);
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
         link->fromPath(original);
-    if (!isStored(document, copy))
+    const bool hasBase = isStored(document, copy);
+    if (hasBase && copy.isOnlyViewed)
+        StepOrder::recoverView(*document);
+    else if (!hasBase || !copy.isUnchanged)
         document->markDirty(true);
 }
 
@@ -78,6 +81,9 @@ CrashRecoveryLinkResolver::CrashRecoveryLinkResolver(Copies copies) : copies_(st
 }
 
 bool CrashRecoveryLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) {
+    // The source of a drawing or derived component isn't saved with it, so it is recovered by itself.
+    if (link->keepsGeometry())
+        return false;
     const AutoSavedFileInfo* newest = nullptr;
     for (const auto& [file, each] : copies_) {
         if (ToIString(each.lineageID) == link->lineageId() &&

@@ -250,9 +250,8 @@ Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
         // The work belongs into the working copy, even if there are newer versions. Only what was changed in
         // an earlier version, whose folder has an extension, gets that version's place.
         const bool isEarlier = original.parent_path().has_extension();
-        if (const auto graph = Ks::RelationshipGraphMgr::get()
-                                   ->create(isEarlier ? known : Ks::Store::lineageOf(known), {})
-                                   .first)
+        if (const auto graph =
+                Ks::RelationshipGraphMgr::get()->create(isEarlier ? known : copy.lineageID, {}).first)
             return Ks::ToIString(graph->getRootNode()->filePath());
     }
     if (!copy.docHubId.empty() && !Ks::CloudOptionGroup::get()->offlineWorkflowsEnabled()) {

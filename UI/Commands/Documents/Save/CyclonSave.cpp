@@ -137,15 +137,10 @@ bool CyclonSaveCmdDefBase::onIsApplicable(const CommandContext* context) const {
 
 void CyclonSaveCmdDefBase::doOnCreateCommandCommon(bool& refuse, Ks::IString& message) {
     refuse = !Ks::VASUtil::isVASContext() && Browser::get()->areProjectsAvailable().isError();
-    message.clear();
     if (!refuse)
         return;
-    if (Ks::OfflineFileCache::get()->isOnline()) {
-        if (!std::exchange(syncNoticeShown_, true))
-            message = Ks::DocumentUtils::infoSynchronizingWithCloud();
-    } else if (!std::exchange(offlineRefusalShown_, true)) {
-        message = Utils::noSaveOffline();
-    }
+    message = Utils::whyNoPlace();
+    (Ks::OfflineFileCache::get()->isOnline() ? syncNoticeShown_ : offlineRefusalShown_) = true;
 }
 
 std::unique_ptr<CommandBase> CyclonSaveCmdDefBase::onCreateCommand(const CommandContext& context) {
@@ -154,8 +149,6 @@ std::unique_ptr<CommandBase> CyclonSaveCmdDefBase::onCreateCommand(const Command
     if (needsProjects(&context))
         doOnCreateCommandCommon(refuse, message);
     if (refuse) {
-        if (message.empty())
-            message = Utils::noSaveOffline();
         MessageManager::get()->addMessage(
             Message::make(message, saveAs_ ? L"cyclonsave_erroroncreate" : L"cyclonsave_nosaveoffline", 2));
         // The status tells scripts that nothing was saved. The user has just seen the message.

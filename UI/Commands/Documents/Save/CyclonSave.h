@@ -21,8 +21,8 @@ private:
     /// Whether the save needs the list of projects. Online, the next version of a design that is already in a
     /// project can be saved without this list, even if the project belongs to another team.
     bool needsProjects(const CommandContext* context) const;
-    /// Decides whether to refuse the save. `message` is empty when the user has seen the reason before.
-    void doOnCreateCommandCommon(bool& refuse, Ks::IString& message);
+    /// Decides whether to refuse the save, since there are no projects. `message` then tells why.
+    static void doOnCreateCommandCommon(bool& refuse, Ks::IString& message);
     void onFileAllowedActionsUpdated(Ks::CloudBrowser::BrowserFileEvent&) override;
 
     const bool saveAs_;

@@ -2,7 +2,9 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
@@ -42,6 +44,14 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
 void DocumentIdentity::giveUpRefusedSaves() const {
     if (!lacksSaves_)
         Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(path_));
+}
+
+void DocumentIdentity::reopenForHolders() const {
+    const auto leadsToItem = [&](const auto& link) { return link->lineageId() == lineageId_; };
+    if (!isRecovered_ && isCloud_ &&
+        std::ranges::any_of(Ks::LinkUsers::linksTo(document_.get()), leadsToItem))
+        Ks::DocumentMgr::get()->openStored(path_, url_, base_, document_->isNoGraphics());
+    Utils::reopenForHolders(document_.get(), lineageId_);
 }
 
 void DocumentIdentity::restore() const {

@@ -66,16 +66,15 @@ Ks::IString relatedLocation(const Ks::Document* document) {
 
 }  // namespace
 
-Ks::IString noSaveOffline() {
-    return localizedString(
-        "NotAllowSaveInOffline",
-        "In order to work offline we need an up to date list of your projects. Please return online to "
-        "automatically refresh the list.");
+Ks::IString whyNoPlace() {
+    return isOffline() ? localizedString("NotAllowSaveInOffline",
+                                         "In order to work offline we need an up to date list of your "
+                                         "projects. Please return online to automatically refresh the list.")
+                       : Ks::DocumentUtils::infoSynchronizingWithCloud();
 }
 
 void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey) {
-    const Ks::IString text = isOffline() ? noSaveOffline() : Ks::DocumentUtils::infoSynchronizingWithCloud();
-    MessageManager::get()->addMessage(Message::make(text, isOffline() ? offlineKey : onlineKey, 2));
+    MessageManager::get()->addMessage(Message::make(whyNoPlace(), isOffline() ? offlineKey : onlineKey, 2));
 }
 
 /// Returns the folder if it is known without asking: the given one or, in scripts, the one of the last used

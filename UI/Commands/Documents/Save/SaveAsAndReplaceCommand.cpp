@@ -128,9 +128,10 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
         return;
     // As after Save As, unsaved changes belong to the copy only. The original returns to its stored state,
     // which the remaining components show.
+    const Utils::DocumentIdentity before(original.get());
     if (original->isDirty() && original->openedForReference() && original->close()) {
         Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(original->path()));
-        Utils::reopenForHolders(original.get(), original->lineageId());
+        before.reopenForHolders();
     }
 }
 

@@ -398,7 +398,7 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
         ReadOnlyKinds(&document).set(false);
     }
     if (isCopy) {
-        Utils::reopenForHolders(&document, before.lineageId());
+        before.reopenForHolders();
         Ks::EarlierVersions::followNewestComponents(document);
     }
     return true;

@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Commands/Documents/Save/SaveRefusals.h"
@@ -127,10 +128,17 @@ MovedComponents::~MovedComponents() {
 }
 
 void MovedComponents::follow(Ks::Document& document) {
-    MovedComponents components(document, true);
-    components.isSaved();
-    if (!components.links_.empty())
-        document.markChange();
+    const auto components = Ks::Utility::getTopologicallySortedChildren(&document);
+    std::vector<Ks::StrongRef<Ks::Document>> holders(components.begin(), components.end());
+    holders.emplace_back(&document);
+    for (const auto& holder : holders) {
+        if (!holder->isOpen() || Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(holder->path())))
+            continue;
+        MovedComponents moved(*holder, true);
+        moved.isSaved();
+        if (!moved.links_.empty())
+            holder->markChange();
+    }
 }
 
 void MovedComponents::keepShowing(const Ks::Document& moved, const Ks::IString& formerLineageId) {
@@ -215,7 +223,7 @@ void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
     if (isMoved)
         MovedComponents::keepShowing(*document, before.lineageId());
     before.giveUpRefusedSaves();
-    reopenForHolders(document, before.lineageId());
+    before.reopenForHolders();
     Ks::EarlierVersions::followNewestComponents(*document);
     document->readOnly(Ks::ROType::markedReadOnly, false);
 }

@@ -63,8 +63,8 @@ private:
 DocumentUtils::OpCode querySaveNewDocument(Ks::Document* document, const DocumentUtils::SaveOptions& options,
                                            bool offerDontSave, Ks::Status& status);
 
-/// Says that offline work needs a list of projects, which is missing.
-Ks::IString noSaveOffline();
+/// Tells the user why there is no project to save in.
+Ks::IString whyNoPlace();
 /// Tells the user why there is no place to save to at the moment. The keys are the ids of the message, one
 /// for online and one for offline work.
 void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey);
@@ -97,6 +97,9 @@ public:
     /// Has to be called after the document was saved elsewhere. Discards saves that its former project has
     /// refused, if the new design contains them. A recovery copy can be older than these saves.
     void giveUpRefusedSaves() const;
+    /// Has to be called after Save As. Open designs that have shown the former item show it again, in the
+    /// same version, and not the copy.
+    void reopenForHolders() const;
     const Ks::IString& path() const { return path_; }
     const Ks::IString& lineageId() const { return lineageId_; }
     /// Whether the design itself had changes.
@@ -114,8 +117,7 @@ private:
     std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::IString>> following_;
 };
 
-/// After Save As, the document is a copy of its former item. Makes open designs that refer to that item show
-/// it again, and not the copy.
+/// Open designs that show this document as the item with that lineage open the item again.
 void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLineageId);
 
 /// If the project has refused a design and its components, the user saves them one by one elsewhere. This
@@ -126,8 +128,8 @@ public:
     ~MovedComponents();
     Q_DISABLE_COPY_MOVE(MovedComponents)
     void isSaved() { isSaved_ = true; }
-    /// Called when a design is opened. It may still refer to components in a project that was deleted, or to
-    /// saves that a project has refused.
+    /// Called when a design is opened. It and its components may still refer to components in a project that
+    /// was deleted, or to saves that a project has refused.
     static void follow(Ks::Document& document);
     /// Called when changes to a component were saved elsewhere, since its project doesn't take them. Makes
     /// open designs that show these changes refer to the new design, if their last save has the changes or

@@ -139,6 +139,19 @@ TEST_F(EditInPlace, WhatWasChangedInAnotherTabIsUndoneThere) {
     run("Commands.Start UndoCommand");
     EXPECT_EQ(parts(), 0u) << "what was inserted in place can be undone here again";
     Tests::waitUntil([&] { return rowsInArm() == 1; });
+
+    run("KuCommands.AddNamedViewCmd");
+    startEditing();
+    run(insertNut);
+    run("Commands.Start EndEditInPlaceCmd");
+    activate(arm);
+    run("Store.Colleague save Nut");
+    Tests::waitUntil([this] { return !nut->isCloudTipVersion(); });
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_FALSE(isOffered(L"UndoCommand"));
+    activate(rig);
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(parts(), 0u) << "the update in the other tab hasn't ended what can be undone here";
 }
 
 TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows) {

@@ -160,6 +160,9 @@ TEST_F(Teams, ASwitchSavesChangesAndLetsUploadsArrive) {
     design->markChange();
     run(L"Dashboard.SaveCmd First");
     design->markChange();
+    run(L"Commands.Start UserHubsCommand hub string::" + ToIString(project.hubId));
+    EXPECT_EQ(boxes, L"") << "the user is in this team already";
+    EXPECT_TRUE(documents->isValid(design));
     const IString switchTeam = L"Commands.Start UserHubsCommand hub string::" + ToIString(team.id);
     run(L"Test.Answer Cancel");
     run(switchTeam);

@@ -120,6 +120,29 @@ TEST_F(Recovery, GivesTheDesignAndItsRootComponentTheNameOfTheirFile) {
     EXPECT_EQ(root(back)->name(), L"Bolt");
 }
 
+TEST_F(Recovery, ADesignInWhichSomethingWasHiddenIsReservedOnlyAtItsFirstEdit) {
+    const HString id = ToHString(design("Pin")->lineageId());
+    const auto set = [](const char* property, const Property& value) {
+        TransactionScope step(shown()->transactionMgr(), L"Step");
+        root(shown())->set(property, value);
+        step.commit();
+    };
+    set("visible", false);
+    crash(shown());
+    Document* const back = openFromDialog();
+    ASSERT_TRUE(back && back->isDirty());
+    EXPECT_FALSE(root(back)->get<bool>("visible", true));
+    EXPECT_FALSE(service.reservation(id));
+    set("name", HString("Bolt"));
+    EXPECT_TRUE(service.reservation(id));
+    back->transactionMgr()->undo();
+    EXPECT_FALSE(service.reservation(id));
+    EXPECT_TRUE(back->isDirty());
+    save(back);
+    closeAll();
+    EXPECT_FALSE(root(open(id))->get<bool>("visible", true));
+}
+
 TEST_F(Recovery, GivingUpADesignLeavesNoCopyOfWhatWasMadeInPlace) {
     Document* const holder = design("Holder");
     run("Document.NewComponentInPlace Cap");
@@ -502,7 +525,7 @@ TEST_F(Recovery, NamesAVersionThoughTheClockWasSetBack) {
 }
 
 /// Where work is that refers to versions which a backup lacks.
-enum class Work { inRecoveryCopy, inFile, inWaitingSave };
+enum class Work { inRecoveryCopy, inRecoveryCopyBeforeOtherWork, inFile, inWaitingSave };
 class AfterBackup : public Recovery, public testing::WithParamInterface<Work> {
 protected:
     /// All stored versions become newer than the work, as if other saves had got their numbers since.
@@ -513,6 +536,7 @@ protected:
         const HString id = ToHString(design->lineageId());
         const fs::path cached = toPath(design->path()), file = Tests::newFolder() / "Holder.v3d";
         switch (GetParam()) {
+            case Work::inRecoveryCopyBeforeOtherWork:
             case Work::inRecoveryCopy:
                 crash(design);
                 makeOld(toPath(autoSave->getAllRecoverFiles().at(0).autoSavedFile));
@@ -538,7 +562,7 @@ protected:
                 open(id);
         }
         ASSERT_TRUE(shown());
-        EXPECT_EQ(shown()->isRecoveredFile(), GetParam() == Work::inRecoveryCopy);
+        EXPECT_EQ(shown()->isRecoveredFile(), GetParam() <= Work::inRecoveryCopyBeforeOtherWork);
     }
 };
 
@@ -553,6 +577,8 @@ TEST_P(AfterBackup, WorkIsKnownToReferToLostVersions) {
     ASSERT_TRUE(
         EarlierVersions::show(*holder, *link, Store::versionId(ToHString(pin->lineageId()), 2)).isOk());
     run("Document.Derive Rod");
+    if (GetParam() == Work::inRecoveryCopyBeforeOtherWork)
+        run("Dashboard.DeleteFileVersions " + ToHString(pin->lineageId()) + " 2 /force");
     reopen(holder);
     EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Rod"));
     Tests::waitUntil([] {
@@ -566,7 +592,8 @@ TEST_P(AfterBackup, WorkIsKnownToReferToLostVersions) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Designs, AfterBackup,
-                         testing::Values(Work::inRecoveryCopy, Work::inFile, Work::inWaitingSave));
+                         testing::Values(Work::inRecoveryCopy, Work::inRecoveryCopyBeforeOtherWork,
+                                         Work::inFile, Work::inWaitingSave));
 
 TEST_F(Recovery, OfAnEarlierVersionShowsItsComponentsAsTheyWereThen) {
     Document* const pin = design("Pin");
@@ -1181,8 +1208,8 @@ TEST_F(Recovery, ABackupThatFailedIsNotTriedAgainWhileTheUserChangesTheDesign) {
     fs::remove_all(folder);
     FileUtil::writeFile(folder, "in the way");
     EXPECT_FALSE(autoSave->forceCrashRecoveryBackup(rack));
-    fs::remove(folder);
     run("Commands.Start MoveCommand");
+    fs::remove(folder);  // not before, since the backup may be tried again until the command starts
     run("Commands.SetInput MoveX \"50 mm\"");
     waitFor([] { return false; }, 300);
     EXPECT_TRUE(autoSave->autoSaveFailingDocuments().contains(rack))

@@ -680,6 +680,31 @@ TEST_P(Awaiting, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
 
 INSTANTIATE_TEST_SUITE_P(Designs, Awaiting, testing::Bool());
 
+TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
+    Document* const pin = design("Pin");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    Document* const top = design("Top", {design("Rig", {pin})});
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(top);
+    run("Dashboard.SaveCmd Changed");
+    closeAll();
+    run("Store.Colleague role Pin reader");
+    Ku::ScriptedAnswers::get()->add(L"Save As");
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return names(home).size() == 3; });
+    waitForUploads();
+    closeAll();
+    const Document* component = open(item("Top", home).id);
+    for (int depth = 0; depth < 2; ++depth) {
+        component = root(component)->instances().front()->linkInfo()->toDocument();
+        ASSERT_TRUE(component);
+    }
+    EXPECT_EQ(ToHString(component->lineageId()), item("Pin", home).id);
+    EXPECT_EQ(root(component)->bodies().size(), 2u);
+}
+
 enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed, assemblyTwiceAndClosed };
 /// What happens to a component while the user changes it, and in which order he saves it and its assembly.
 class KeptByHand : public SavedElsewhere,

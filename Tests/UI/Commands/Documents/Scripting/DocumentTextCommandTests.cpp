@@ -265,6 +265,16 @@ TEST_F(DocumentScripts, ChangeOnlyTheFilesOfACopiedFolder) {
     // A missing part isn't replaced by another design that has its name, but lies elsewhere.
     fs::rename(moved / "parts/pin.v3d", moved / "pin.v3d");
     EXPECT_EQ(tryRun(L"Document.Open " + quoted("moved/rig.v3d")).code, 1);
+    // Nor is it replaced by its copy, if that is open.
+    fs::rename(moved / "pin.v3d", moved / "parts/pin.v3d");
+    run(L"Document.Open " + quoted("moved/rig.v3d"));
+    run(L"Document.PartNumber R-1");
+    run(L"Document.Save");
+    run(L"Document.CloseAll");
+    fs::copy(moved, folder / "open", fs::copy_options::recursive);
+    fs::remove(moved / "parts/pin.v3d");
+    run(L"Document.Open " + quoted("open/rig.v3d"));
+    EXPECT_EQ(tryRun(L"Document.Open " + quoted("moved/rig.v3d")).code, 1);
 }
 
 TEST_F(DocumentScripts, ReadDesignsWithoutShowingThem) {
