@@ -268,11 +268,12 @@ private:
     void documentFullyOpened(DocumentEvent&) override { update(); }
     void documentAlreadyOpen(DocumentEvent&) override { update(); }
     void documentSaved(DocumentEvent& event) override {
-        if (!viewed_.contains(event.document()->sessionWideID()))
+        // Only a change to the latest version reserves the design before it is saved.
+        if (!viewed_.contains(event.document()->sessionWideID()) && event.document()->isCloudTipVersion())
             return updateLater();
-        // Nobody has reserved the design yet, and it may close before a later update.
+        // The design may close before a later update.
         const HString lineage = ToHString(event.document()->lineageId());
-        savedViews_.insert(lineage);
+        savedUnreserved_.insert(lineage);
         update(lineage);
     }
     void documentClosed(DocumentEvent& event) override {
@@ -412,10 +413,10 @@ private:
             }
             if (!answers)
                 continue;
-            std::erase_if(savedViews_, [](const HString& lineage) {
+            std::erase_if(savedUnreserved_, [](const HString& lineage) {
                 return !CloudFileStore::get()->isLineageQueued(lineage);
             });
-            if (!tellService(designs, savedViews_) && !std::exchange(retrying_, true))
+            if (!tellService(designs, savedUnreserved_) && !std::exchange(retrying_, true))
                 QTimer::singleShot(retryMilliseconds, [this] { retrying_ = false, update(); });
         }
         running_ = false;
@@ -428,8 +429,8 @@ private:
     std::set<std::uint32_t> known_;
     /// The open designs for which `isOnlyViewed` was true, by `sessionWideID`.
     std::set<std::uint32_t> viewed_;
-    /// The designs that were saved in this state, until their uploads have arrived.
-    std::set<HString> savedViews_;
+    /// The designs that were saved before anybody had reserved them, until their uploads have arrived.
+    std::set<HString> savedUnreserved_;
     bool left_ = false, waiting_ = false, asking_ = false, retrying_ = false, running_ = false,
          again_ = false;
 };
