@@ -136,12 +136,13 @@ bool tellService(const std::vector<OpenDesign>& designs, std::set<HString> edite
 /// Whether the design has a later version that the open document doesn't show.
 bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
     const HString open = ToHString(design.document->url());
-    // A save that waits for its upload will be the latest version, unless it was only saved along with
-    // changed components. The upload leaves out such a save if others have saved meanwhile. Shortly before
-    // its end, an upload has already brought the latest version.
+    // A save that waits for its upload will be the latest version, unless it was refused, or was only saved
+    // along with changed components. The upload leaves out such a save if others have saved meanwhile.
+    // Shortly before its end, an upload has already brought the latest version.
     const auto isLatest = [&](const CloudService::QueueItem& save) {
         const auto arrived = service().version(save.id);
-        return CloudService::hasChanges(save) || (arrived && arrived->id == item.tipVersionId());
+        return (save.state != CloudService::QueueItem::State::failed && CloudService::hasChanges(save)) ||
+               (arrived && arrived->id == item.tipVersionId());
     };
     return Store::isVersionId(open) && Store::numberOfVersion(open) < item.tipVersion &&
            std::ranges::none_of(CloudFileStore::get()->queuedFiles(design.lineage), isLatest) &&
