@@ -269,11 +269,13 @@ private:
     void documentFullyOpened(DocumentEvent&) override { update(); }
     void documentAlreadyOpen(DocumentEvent&) override { update(); }
     void documentSaved(DocumentEvent& event) override {
+        updateLater();
+        const Document& saved = *event.document();
         // Only a change to the latest version reserves the design before it is saved.
-        if (!viewed_.contains(event.document()->sessionWideID()) && event.document()->isCloudTipVersion())
-            return updateLater();
-        // The design may close before a later update.
-        const HString lineage = ToHString(event.document()->lineageId());
+        if (!saved.isCloud() || (saved.isCloudTipVersion() && !viewed_.contains(saved.sessionWideID())))
+            return;
+        // The design may close before the later update.
+        const HString lineage = ToHString(saved.lineageId());
         savedUnreserved_.insert(lineage);
         update(lineage);
     }
