@@ -172,6 +172,11 @@ INSTANTIATE_TEST_SUITE_P(
                     LostConfigurations{true,
                                        {"Test.Answer Yes", open("Arm"), "Dashboard.SaveCmd Recovered",
                                         "Test.Answer Yes", open("Crane")}},
+                    // The user goes on with the older state, which lacks a configuration.
+                    LostConfigurations{true,
+                                       {"Test.Answer No", open("Arm"), "Document.PartNumber A-2",
+                                        "Commands.Start AutoSaveFilesCommand", "Dashboard.SaveCmd Recovered",
+                                        "Test.Answer Yes", open("Crane")}},
                     LostConfigurations{false, {"AutoSave.Recovery", "Document.Activate Crane"}}));
 
 TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_without_an_account) {

@@ -374,9 +374,11 @@ bool putTablesBack(const Ks::AutoSavedFileInfo& design, Ks::Status& status) {
             return false;
         if (Ks::Utility::isDocumentSavable(table) != Ks::Utility::UnsavableReason::none)
             continue;
-        if (table->transactionMgr()->canUndo() && !maySave(table, design))
+        // If the user goes on with an older state of the design, saving that wouldn't bring them back.
+        const bool hasLost = table->isRecoveredFile() && table->isDirty();
+        if (hasLost && table->transactionMgr()->canUndo() && !maySave(table, design))
             return false;
-        if (table->isDirty() && !saveInFormerPlace(table, status))
+        if (hasLost && !saveInFormerPlace(table, status))
             return false;
         if (const auto save = Ks::CloudService::awaitLastSave(lineage, status); !save.isInProject()) {
             const Ks::IString text = localizedString(
