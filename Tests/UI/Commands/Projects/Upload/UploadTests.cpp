@@ -243,12 +243,13 @@ private:
     __user_cap_data_struct former_[_LINUX_CAPABILITY_U32S_3] = {};
 };
 
-TEST_F(UploadDialog, NamesWhatTheUserMayNotReadInAFolder) {
+TEST_F(UploadDialog, NamesWhatCanNotBeReadInAFolder) {
     using std::filesystem::perms;
     file("disk/open.txt");
     permissions(file("disk/secret.txt"), perms::none);
     file("disk/closed/lost.txt");
     permissions(local / "disk/closed", perms::none);
+    file("disk/old/M\xfctze.txt");
     show({});
     const Tests::LoggedLines log;
     {
@@ -257,8 +258,9 @@ TEST_F(UploadDialog, NamesWhatTheUserMayNotReadInAFolder) {
     }
     permissions(local / "disk/closed", perms::owner_all);
     EXPECT_EQ(dialog->getUploadFiles().size(), 1u);
-    for (const char* leftOut : {"/disk/secret.txt", "/disk/closed"})
+    for (const char* leftOut : {"/disk/secret.txt", "/disk/closed", "/disk/old/Mütze.txt"})
         EXPECT_THAT(log.lines(), HasSubstr(leftOut));
+    remove_all(local / "disk/old");  // Qt can't remove a file with such a name
 }
 
 TEST_F(UploadDialog, AReadOnlyDestinationDisablesUpload) {
