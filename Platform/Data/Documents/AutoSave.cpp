@@ -552,7 +552,7 @@ void AutoSaveController::replaceVersion(const HString& lost, const HString& earl
     for (Record& record : allRecords()) {
         if (record.info.versionUrn == lost && lost != earlier) {
             record.info.versionUrn = earlier;
-            record.info.isUnchanged = false;
+            record.info.isUnchanged = record.info.isOnlyViewed = false;
             write(record);
         }
     }

@@ -141,6 +141,13 @@ TEST_F(Recovery, ADesignInWhichSomethingWasHiddenIsReservedOnlyAtItsFirstEdit) {
     save(back);
     closeAll();
     EXPECT_FALSE(root(open(id))->get<bool>("visible", true));
+
+    set("visible", true);
+    const HString saved = ToHString(shown()->url());
+    crash(shown());
+    autoSave->replaceVersion(saved, Store::versionId(id, 1));
+    ASSERT_TRUE(openFromDialog());
+    EXPECT_TRUE(service.reservation(id)) << "the copy has more than the view, since its version is lost";
 }
 
 TEST_F(Recovery, GivingUpADesignLeavesNoCopyOfWhatWasMadeInPlace) {
