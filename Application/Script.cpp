@@ -51,6 +51,7 @@ void Script::start() {
     // The uploads of an earlier run may ask something before the first line.
     giveAnswers();
     line_ = startUp;
+    mayFail_ = false;
     nextWhenReady();
 }
 

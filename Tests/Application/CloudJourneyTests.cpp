@@ -128,7 +128,7 @@ TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) 
     run({"Store.Colleague role Bolt administrator", "Store.Colleague rename Longer Former"});
     Tests::execute(change + refuse + QStringList{"KuCommands.WorkOffline 0"}, data);
     const auto other =
-        Tests::execute({"Test.Answer \"Don't Save\"", "Document.Create VeltraAssetType",
+        Tests::execute({"-Test.Answer \"Don't Save\"", "Document.Create VeltraAssetType",
                         "Dashboard.SaveCmd First Other", "AssetMgt.MarkDirty", "Document.Close"},
                        data);
     EXPECT_EQ(other.status, 1);

@@ -147,7 +147,8 @@ void MovedComponents::follow(Ks::Document& document) {
             continue;
         MovedComponents following(*holder, moved, true);
         following.isSaved();
-        if (!following.links_.empty())
+        // Closing would otherwise warn each time of changes that can't be saved.
+        if (!following.links_.empty() && !isPlaceClosed(Ks::ToHString(holder->lineageId())))
             holder->markChange();
     }
 }

@@ -713,13 +713,16 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
     Tests::waitUntil([&] { return names(home).size() == 3; });
     waitForUploads();
     closeAll();
-    const Document* component = open(item("Top", home).id);
-    for (int depth = 0; depth < 2; ++depth) {
-        component = root(component)->instances().front()->linkInfo()->toDocument();
-        ASSERT_TRUE(component);
+    for (const HString role : {"editor", "reader"}) {
+        run("Store.Colleague role Rig " + role);
+        const Document* const top = open(item("Top", home).id);
+        const Document* const rig = root(top)->instances().front()->linkInfo()->toDocument();
+        const Document* const shownPin = root(rig)->instances().front()->linkInfo()->toDocument();
+        EXPECT_EQ(ToHString(shownPin->lineageId()), item("Pin", home).id);
+        EXPECT_EQ(root(shownPin)->bodies().size(), 2u);
+        EXPECT_EQ(rig->isDirty(), role == "editor") << "closing Top mustn't ask about what can't be saved";
+        closeAll();
     }
-    EXPECT_EQ(ToHString(component->lineageId()), item("Pin", home).id);
-    EXPECT_EQ(root(component)->bodies().size(), 2u);
 }
 
 enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed, assemblyTwiceAndClosed };
