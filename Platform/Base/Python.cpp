@@ -794,7 +794,12 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
         module.reset();
         call("_end", folder);
     });
-    const Owned compiled(Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input));
+    // Python would take a null character, as in a damaged file, for the end of the script.
+    const bool isWhole = code.find('\0') == std::string_view::npos;
+    if (!isWhole)
+        PyErr_Format(PyExc_SyntaxError, "%s is damaged: it contains null characters.", name.c_str());
+    const Owned compiled(isWhole ? Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input)
+                                 : nullptr);
     const Owned result(compiled ? PyEval_EvalCode(compiled.get(), globals, globals) : nullptr);
     if (!result && watched->isCancelled())
         status += LongWork::cancelled();

@@ -165,8 +165,10 @@ TEST_P(ABackupWithoutConfigurations, is_no_reason_for_an_assembly_to_stop_follow
     fs::remove_all(service);
     fs::copy(backup, service, fs::copy_options::recursive);
 
-    const auto saved = Tests::execute(GetParam().recovery + QStringList("Dashboard.SaveCmd Recovered"), data);
+    const auto saved =
+        Tests::execute(GetParam().recovery + QStringList{"Asset.List", "Dashboard.SaveCmd Recovered"}, data);
     EXPECT_EQ(saved.status, 0) << saved.errors;
+    EXPECT_THAT(saved.output, HasSubstr("[Asset: Design, Document: Long]"));
     fs::remove_all(data / "cloud");
     Tests::execute({open("Arm"), insert("Bolt"), "Dashboard.SaveCmd Bolted"}, data);
     const auto crane = Tests::execute({open("Crane"), "Asset.List"}, data).output;
@@ -178,7 +180,12 @@ INSTANTIATE_TEST_SUITE_P(
     SafetyJourney, ABackupWithoutConfigurations,
     testing::Values(LostConfigurations{true, {"Test.Answer Yes", open("Crane")}},
                     LostConfigurations{true,
-                                       {"Test.Answer Yes", open("Arm"), "Dashboard.SaveCmd Recovered",
+                                       {"Store.Answers slow 1000 upload", "Test.Answer Yes", open("Arm"),
+                                        "Dashboard.SaveCmd Recovered", "Test.Answer Yes", open("Crane")}},
+                    // The user goes on with the older state, which lacks a configuration.
+                    LostConfigurations{true,
+                                       {"Test.Answer No", open("Arm"), "Document.PartNumber A-2",
+                                        "Commands.Start AutoSaveFilesCommand", "Dashboard.SaveCmd Recovered",
                                         "Test.Answer Yes", open("Crane")}},
                     LostConfigurations{false, {"AutoSave.Recovery", "Document.Activate Crane"}}));
 

@@ -4,9 +4,11 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/VersionPictures.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -123,11 +125,18 @@ IString formerPartNumber(const HString& itemId) {
     return JSONNode(former ? former->properties : "{}")["partNumber"].asIString();
 }
 
+/// Whether changes that the user has saved are still on their way to the project.
+bool hasSavedChanges(const HString& lineage) {
+    return std::ranges::any_of(CloudFileStore::get()->queuedFiles(lineage),
+                               [](const QueueItem& save) { return !isImport(save) && hasChanges(save); });
+}
+
 /// Whether the user may replace the part, and nobody has changed it since its file was uploaded.
 bool isReplaceable(const Store::Reference& part, const Store::Item& item) {
     const LocalService& service = *LocalService::get();
     const auto newest = service.version(item.tipVersionId());
     return newest && item.subType.empty() && service.role(item.folderId) >= Store::Role::editor &&
+           !hasSavedChanges(item.id) &&
            (newest->number == part.toVersion ||
             (newest->createdBy == service.currentUserId() && JSONNode(newest->properties).exists("source")));
 }
@@ -310,15 +319,21 @@ Status QueuedImport::store(Store::Version& created) {
             return status;
     }
     status = Store::DesignVersion::takeFiles(versions_, folders.at(subfolders_.back()));
+    // The next attempt finds what was changed meanwhile.
+    const auto changed = [](const Store::Reference& part) {
+        return refusal("ImportPartNewer", "A part was changed in its project: ", ToIString(part.name));
+    };
+    for (const Store::Reference& part : newVersions_) {
+        if (status.isOk() && hasSavedChanges(part.toItemId))
+            status = changed(part);
+    }
     if (status.isOk())
         status = service.atomically([&] {
             Status status;
             for (const Store::Reference& part : newVersions_) {
-                // The next attempt finds what was changed meanwhile.
                 const auto item = service.item(part.toItemId);
                 if (!item || item->tipVersion + 1 != part.toVersion)
-                    return refusal("ImportPartNewer",
-                                   "A part was changed in its project: ", ToIString(part.name));
+                    return changed(part);
             }
             auto place = subfolders_.begin();
             for (Store::DesignVersion& version : versions_) {

@@ -363,8 +363,17 @@ bool lookUp(const JSONRef& args, ItemsToDelete& items) {
     return goesOn;
 }
 
+/// Whether an upload is on its way that would bring back one of these items after it was deleted.
+bool isArriving(const std::vector<HString>& ids) {
+    const auto& store = *CloudService::CloudFileStore::get();
+    return std::ranges::any_of(store.getAllQueuedFiles(), [&](const CloudService::QueueItem& save) {
+        return store.isLineageUploading(save.lineageUrn) &&
+               (std::ranges::count(ids, save.lineageUrn) > 0 || isInside(CloudService::folderOf(save), ids));
+    });
+}
+
 /// Returns an error if an item can't be deleted now.
-Status checkDeletion(const ItemsToDelete& items, bool isConfirmed) {
+Status checkDeletion(const ItemsToDelete& items) {
     // One of the ids is unknown, for example because a design waits for its first upload.
     if (items.files.size() + items.folders.size() < items.ids.size())
         return StatusCode::makeError(
@@ -372,16 +381,7 @@ Status checkDeletion(const ItemsToDelete& items, bool isConfirmed) {
                                             "Nothing was deleted: an item has not been uploaded yet, or no "
                                             "longer exists."),
             "NOT_FOUND");
-    // A version that arrives after the deletion would restore the design.
-    const auto& store = *CloudService::CloudFileStore::get();
-    const auto isUploading = [&](const CloudService::QueueItem& save) {
-        return store.isLineageUploading(save.lineageUrn) &&
-               (std::ranges::count(items.ids, save.lineageUrn) > 0 ||
-                isInside(CloudService::folderOf(save), items.ids));
-    };
-    const auto haveArrived = [&] { return std::ranges::none_of(store.getAllQueuedFiles(), isUploading); };
-    // A user can try again, but not a script.
-    if (isConfirmed ? !waitUnlessClosing(haveArrived) : !haveArrived())
+    if (isArriving(items.ids))
         return StatusCode::makeError(StringTable::getLocalizedString(
             "LocalService", "NotDeletedUploading",
             "Nothing was deleted: an item is still being uploaded. Try again when it is done."));
@@ -419,12 +419,18 @@ Status moveToTrash(const std::vector<HString>& ids) {
 /// nothing is deleted if an item is in use, and the answer tells who or what is "using" the items.
 Status deleteItems(const JSONRef& args, const JSONRef& answer) {
     const bool isConfirmed = args["confirmed"].asBool();
+    // A user can try again, but not a script. The project doesn't know a new design before it has arrived.
+    if (isConfirmed) {
+        std::vector<HString> ids;
+        std::ranges::transform(itemsIn(args), std::back_inserter(ids), idIn);
+        waitUnlessClosing([&] { return !isArriving(ids); });
+    }
     ItemsToDelete items;
     if (!lookUp(args, items)) {
         answer["canceled"] = true;
         return {};
     }
-    if (Status status = checkDeletion(items, isConfirmed); status.isError())
+    if (Status status = checkDeletion(items); status.isError())
         return status;
     if (args["unlessInUse"].asBool()) {
         const JSONNode uses = usesOf(items.ids);

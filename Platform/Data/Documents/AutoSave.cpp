@@ -199,10 +199,12 @@ public:
             controller_->minutes_ = AutoSaveOptionsGroup::get()->crashRecoveryTime();
             return;
         }
-        const bool hadCopy = !controller_->getAutoSavedFile(event.document()).empty();
+        const auto own = controller_->own_.find(event.document());
+        const IString context = own == controller_->own_.end() ? IString() : own->second.context;
         controller_->forget(event.document());
-        // The save stores the configurations again, too.
-        for (const auto& [file, copy] : hadCopy ? controller_->getAutoSavedFiles() : Copies()) {
+        // The save of a recovered design also stores the configurations that were to be recovered with it.
+        for (const auto& [file, copy] :
+             context.empty() ? Copies() : controller_->getAutoSavedFiles(context)) {
             if (copy.isLostConfigurationOf(ToHString(event.document()->lineageId())))
                 removeCopy(file);
         }

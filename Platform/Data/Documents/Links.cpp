@@ -338,8 +338,9 @@ bool LinkUtility::namesOtherFile(const LinkInfo& link, const IString& path) {
     std::error_code ignored;
     if (!file.empty())
         return !FileUtil::isBelow(file, cache) && !fs::equivalent(other, file, ignored);
-    // A missing file isn't replaced by its copy from another folder.
-    return link.lineageUrn().empty() && !link.toPath().empty() && !isCached &&
+    // A missing file isn't replaced by its copy from another folder. The path is empty for a recovered
+    // component whose file has gone.
+    return link.lineageUrn().empty() && !link.toPath().empty() && !path.empty() && !isCached &&
            fs::weakly_canonical(other, ignored) != fs::weakly_canonical(toPath(link.toPath()), ignored);
 }
 

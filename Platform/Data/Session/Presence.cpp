@@ -136,12 +136,13 @@ bool tellService(const std::vector<OpenDesign>& designs, std::set<HString> edite
 /// Whether the design has a later version that the open document doesn't show.
 bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
     const HString open = ToHString(design.document->url());
-    // A save that waits for its upload will be the latest version, unless it was only saved along with
-    // changed components. The upload leaves out such a save if others have saved meanwhile. Shortly before
-    // its end, an upload has already brought the latest version.
+    // A save that waits for its upload will be the latest version, unless it was refused, or was only saved
+    // along with changed components. The upload leaves out such a save if others have saved meanwhile.
+    // Shortly before its end, an upload has already brought the latest version.
     const auto isLatest = [&](const CloudService::QueueItem& save) {
         const auto arrived = service().version(save.id);
-        return CloudService::hasChanges(save) || (arrived && arrived->id == item.tipVersionId());
+        return (save.state != CloudService::QueueItem::State::failed && CloudService::hasChanges(save)) ||
+               (arrived && arrived->id == item.tipVersionId());
     };
     return Store::isVersionId(open) && Store::numberOfVersion(open) < item.tipVersion &&
            std::ranges::none_of(CloudFileStore::get()->queuedFiles(design.lineage), isLatest) &&
@@ -268,11 +269,14 @@ private:
     void documentFullyOpened(DocumentEvent&) override { update(); }
     void documentAlreadyOpen(DocumentEvent&) override { update(); }
     void documentSaved(DocumentEvent& event) override {
-        if (!viewed_.contains(event.document()->sessionWideID()))
-            return updateLater();
-        // Nobody has reserved the design yet, and it may close before a later update.
-        const HString lineage = ToHString(event.document()->lineageId());
-        savedViews_.insert(lineage);
+        updateLater();
+        const Document& saved = *event.document();
+        // Only a change to the latest version reserves the design before it is saved.
+        if (!saved.isCloud() || (saved.isCloudTipVersion() && !viewed_.contains(saved.sessionWideID())))
+            return;
+        // The design may close before the later update.
+        const HString lineage = ToHString(saved.lineageId());
+        savedUnreserved_.insert(lineage);
         update(lineage);
     }
     void documentClosed(DocumentEvent& event) override {
@@ -412,10 +416,10 @@ private:
             }
             if (!answers)
                 continue;
-            std::erase_if(savedViews_, [](const HString& lineage) {
+            std::erase_if(savedUnreserved_, [](const HString& lineage) {
                 return !CloudFileStore::get()->isLineageQueued(lineage);
             });
-            if (!tellService(designs, savedViews_) && !std::exchange(retrying_, true))
+            if (!tellService(designs, savedUnreserved_) && !std::exchange(retrying_, true))
                 QTimer::singleShot(retryMilliseconds, [this] { retrying_ = false, update(); });
         }
         running_ = false;
@@ -428,8 +432,8 @@ private:
     std::set<std::uint32_t> known_;
     /// The open designs for which `isOnlyViewed` was true, by `sessionWideID`.
     std::set<std::uint32_t> viewed_;
-    /// The designs that were saved in this state, until their uploads have arrived.
-    std::set<HString> savedViews_;
+    /// The designs that were saved before anybody had reserved them, until their uploads have arrived.
+    std::set<HString> savedUnreserved_;
     bool left_ = false, waiting_ = false, asking_ = false, retrying_ = false, running_ = false,
          again_ = false;
 };

@@ -109,8 +109,9 @@ TEST(Python, ErrorsNameTheScriptAndItsLine) {
                 testing::AllOf(testing::HasSubstr("broken.py\", line 3"),
                                testing::HasSubstr("It does not work today.")));
 
-    const std::pair<const char*, const char*> cases[] = {
+    const std::pair<std::string_view, const char*> cases[] = {
         {"x = (", "SyntaxError"},
+        {{"x = 1\n\0\0", 8}, "<script> is damaged"},
         {"import kvn_ui\nkvn_ui.join()", "needs name"},
         {"import kvn_ui\nkvn_ui.join('a', colour=1)", "takes name, count, flags"},
         {"import kvn_ui\nkvn_ui.join('a', 'b')", "count must be a number"},

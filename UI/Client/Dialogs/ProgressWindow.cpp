@@ -52,6 +52,9 @@ public:
 private:
     static constexpr int width = 400, refreshInterval = 50, steps = 1000;
 
+    /// Not the button. What a quick user already types for the next dialog would press it.
+    QWidget* getQWidget() override { return this; }
+
     void timerEvent(QTimerEvent*) override {
         follow();
         // Between two pieces of work, a command of a running script may ask the user something. This window

@@ -2,6 +2,7 @@
 #include "Tests/Support/TestSupport.h"
 
 #include <QtCore/QTimer>
+#include <QtTest/QTest>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QPushButton>
 
@@ -26,6 +27,29 @@ TEST(ProgressWindow, CancelsTheWorkAndStaysUntilItHasEnded) {
     }));
     EXPECT_GE(seenAfterCancel, 3);
     EXPECT_FALSE(QApplication::activeModalWidget());
+}
+
+TEST(ProgressWindow, IsCancelledByEscapeAndNotByWhatIsTypedForTheNextDialog) {
+    std::atomic<bool> hasTyped = false;
+    bool wasCancelled = false;
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [&] {
+        QWidget* const window = QApplication::activeModalWidget();
+        if (!window || !window->focusWidget() || hasTyped)
+            return;
+        QTest::keyClicks(window->focusWidget(), "New name");
+        QTest::keyClick(window->focusWidget(), Qt::Key_Return);
+        wasCancelled = !window->findChild<QPushButton*>("cancel")->isEnabled();
+        QTest::keyClick(window->focusWidget(), Qt::Key_Escape);
+        hasTyped = true;
+    });
+    user.start(5);
+    EXPECT_FALSE(Ks::LongWork::run(L"Waiting", [&](Ks::Progress&) {
+        for (int i = 0; !hasTyped && i < 4000; ++i)
+            std::this_thread::sleep_for(5ms);
+    }));
+    EXPECT_TRUE(hasTyped);
+    EXPECT_FALSE(wasCancelled);
 }
 
 TEST(ProgressWindow, StaysWithAScriptExceptWhileOneOfItsCommandsAsksTheUser) {

@@ -257,6 +257,7 @@ TEST_F(UrlProtocol, InsertsWhatItNamesAndUploadsNothingElseThanDesigns) {
 
 TEST_F(UrlProtocol, SaysWhyNothingWasInserted) {
     const Document* const lever = design("Lever");
+    Ku::ScriptedAnswers::get()->add(L"Insert");
     follow("command=insert&project=any&file=" + ToHString(lever->lineageId()), L"OK");
 }
 

@@ -253,11 +253,16 @@ TEST_F(LastWork, IsRecoveredOnceNoListHasTheDesignAnyMore) {
 }
 
 TEST_F(LastWork, ProtectsWhatOnlyItUses) {
-    const auto remove = [](const HString& id, const HString& options = R"("unlessInUse": true)") {
+    const auto remove = [](const HString& ids, bool byScript = false) {
         const auto answer = std::make_shared<HString>();
         CloudBrowser::Aggregator::get()->openTicket(
-            "delete_items", "{" + options + R"(, "items": [{"id": ")" + id + "\"}]}",
+            "delete_items",
+            "{\"" + HString(byScript ? "confirmed" : "unlessInUse") + R"(": true, "items": [")" + ids +
+                "\"]}",
             [answer](auto&, const HString& data, auto...) { *answer = data; });
+        // The script has begun to wait for the uploads then.
+        if (byScript)
+            Application::get()->tasks()->add([] { run("Store.Answers good"); }, "Uploads go on");
         Tests::waitUntil([&] { return !answer->empty(); });
         return *answer;
     };
@@ -278,14 +283,17 @@ TEST_F(LastWork, ProtectsWhatOnlyItUses) {
     waitForUploads();
     open(pin);
     addBody(shown(), L"Second", 2);
-    run("Store.Answers slow 3000 upload");
+    run("Store.Answers slow 60000 upload");
     run("Dashboard.SaveCmd Saved");
+    newDesign(L"Bolt");
+    run("Dashboard.SaveCmd Saved Bolt");
+    const HString bolt = ToHString(shown()->lineageId());
     closeAll();
     EXPECT_THAT(remove(parts.id), testing::HasSubstr("still being uploaded"));
-    remove(pin, R"("confirmed": true)");
-    run("Store.Answers good");
+    EXPECT_EQ(remove(pin + R"(", ")" + bolt, true), "{}");
     waitForUploads();
-    EXPECT_TRUE(service.item(pin)->trashed) << "the upload must not bring back what a script has deleted";
+    for (const HString& id : {pin, bolt})
+        EXPECT_TRUE(service.item(id)->trashed) << "the upload must not bring back what a script has deleted";
     Utility::DeleteWithReference::enabled.set(true);
 }
 

@@ -256,8 +256,11 @@ TEST_F(WorkingTogether, a_newer_version_is_passed_only_when_the_user_says_so) {
 
     const auto& tab = Ku::ApplicationBar::get()->widget()->strip->tabs.back();
     const auto* const lock = tab.icon;
+    CloudFileStore::get()->stopUploadThreads();
     run(L"Test.Answer \"Save As Latest\"");
     run(L"Dashboard.SaveCmd Second");
+    EXPECT_NE(codeOf(L"Store.Colleague save Hinge"), 0) << "the user hasn't agreed to replace that, too";
+    CloudFileStore::get()->startUploadThreads();
     waitUntil([&] { return tab.icon != lock; });
     waitUntil([] { return CloudFileStore::get()->numQueuedFiles() == 0; });
     EXPECT_THAT(authors(), ElementsAre(me, "robin", me));

@@ -166,7 +166,7 @@ private:
         const HString wanted = textOf(context, "fileUri");
         if (Ks::Store::isLineageId(wanted))
             Ks::CloudService::awaitMissingSaves(wanted, status);
-        HString version = versionToName(wanted, status);
+        HString version = status.isOk() ? versionToName(wanted, status) : HString();
         if (status.isError())
             return;
         if (version.empty() || textOf(context, "extUrn").empty())

@@ -74,6 +74,17 @@ void checkAndPrepareRGForRecoveryOpen(const Ks::IString& recoveryFile, OpenDocum
         params.relationshipGraph = graph;
 }
 
+/// Waits for uploads if the project doesn't have this design yet. A configuration arrives with its configured
+/// design, which may have been recovered and saved a moment ago.
+void awaitArrival(const Ks::HString& lineage) {
+    Ks::Status cancelled;
+    for (const auto& save : Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles()) {
+        if (cancelled.isError() || Ks::LocalService::get()->item(lineage))
+            return;
+        Ks::CloudService::awaitLastSave(save.lineageUrn, cancelled);
+    }
+}
+
 /// Downloads what the copy shows and its original doesn't, since the cache may have been deleted.
 void fetchInserted(const Ks::IString& recoveryFile) {
     if (!Ks::CloudBrowser::Browser::get()->isOnline())
@@ -83,8 +94,10 @@ void fetchInserted(const Ks::IString& recoveryFile) {
         const auto file = Ks::CloudService::CloudFileStore::get()->fileById(lineage);
         std::error_code ignored;
         if (link->linkType() == Ks::LinkInfo::reference && !lineage.empty() &&
-            !(file && std::filesystem::exists(file->localPath, ignored)))
+            !(file && std::filesystem::exists(file->localPath, ignored))) {
+            awaitArrival(lineage);
             Ks::RelationshipGraphMgr::get()->create(lineage, {});
+        }
     }
 }
 
@@ -393,8 +406,10 @@ bool putTablesBack(const Ks::AutoSavedFileInfo& design, Ks::Status& status) {
             return false;
         if (Ks::Utility::isDocumentSavable(table) != Ks::Utility::UnsavableReason::none)
             continue;
-        if ((table->transactionMgr()->canUndo() && !maySave(table, design)) ||
-            (table->isDirty() && !saveInFormerPlace(table, status))) {
+        // If the user goes on with an older state of the design, saving that wouldn't bring them back.
+        const bool hasLost = table->isRecoveredFile() && table->isDirty();
+        if (hasLost && ((table->transactionMgr()->canUndo() && !maySave(table, design)) ||
+                        !saveInFormerPlace(table, status))) {
             if (status.isOk())
                 status += Ks::LongWork::cancelled();
             return false;

@@ -91,16 +91,24 @@ MovedComponents::Target MovedComponents::targetIn(const Ks::CloudService::CloudF
             Ks::ToIString(file.localPath), file.name};
 }
 
-MovedComponents::MovedComponents(Ks::Document& document, bool onlyFromDeleted) : document_(&document) {
-    if (!onlyFromDeleted && !Ks::CloudService::isRefused(Ks::toPath(document.path())))
-        return;
-    std::map<Ks::HString, Target> moved;
+MovedComponents::Designs MovedComponents::movedDesigns() {
+    Designs moved;
     for (const auto& file : Ks::CloudService::CloudFileStore::get()->files()) {
         if (file.openArguments.exists(movedFrom))
             moved[file.openArguments[movedFrom].asHString()] = targetIn(file);
         for (const Ks::JSONRef& save : file.openArguments[movedSaves].children())
             moved[save.asHString()] = targetIn(file);
     }
+    return moved;
+}
+
+MovedComponents::MovedComponents(Ks::Document& document)
+    : MovedComponents(document,
+                      Ks::CloudService::isRefused(Ks::toPath(document.path())) ? movedDesigns() : Designs(),
+                      false) {}
+
+MovedComponents::MovedComponents(Ks::Document& document, const Designs& moved, bool onlyFromDeleted)
+    : document_(&document) {
     if (moved.empty())
         return;
     const auto awaitedSave = awaitedSaves(document);
@@ -128,15 +136,18 @@ MovedComponents::~MovedComponents() {
 }
 
 void MovedComponents::follow(Ks::Document& document) {
+    const Designs moved = movedDesigns();
+    if (moved.empty())
+        return;
     const auto components = Ks::Utility::getTopologicallySortedChildren(&document);
     std::vector<Ks::StrongRef<Ks::Document>> holders(components.begin(), components.end());
     holders.emplace_back(&document);
     for (const auto& holder : holders) {
         if (!holder->isOpen() || Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(holder->path())))
             continue;
-        MovedComponents moved(*holder, true);
-        moved.isSaved();
-        if (!moved.links_.empty())
+        MovedComponents following(*holder, moved, true);
+        following.isSaved();
+        if (!following.links_.empty())
             holder->markChange();
     }
 }

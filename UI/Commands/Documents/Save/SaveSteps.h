@@ -124,7 +124,7 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
 /// makes the design refer to the components that he has saved already, until the save fails.
 class MovedComponents {
 public:
-    explicit MovedComponents(Ks::Document& document, bool onlyFromDeleted = false);
+    explicit MovedComponents(Ks::Document& document);
     ~MovedComponents();
     Q_DISABLE_COPY_MOVE(MovedComponents)
     void isSaved() { isSaved_ = true; }
@@ -143,6 +143,11 @@ private:
         std::vector<Ks::HString> kept{};
     };
     static Target targetIn(const Ks::CloudService::CloudFile& file);
+    using Designs = std::map<Ks::HString, Target>;
+    /// Returns the designs that were saved elsewhere, by their former lineages and by the ids of the refused
+    /// saves that they contain.
+    static Designs movedDesigns();
+    MovedComponents(Ks::Document& document, const Designs& moved, bool onlyFromDeleted);
     static void lead(Ks::LinkInfo& link, const Target& target);
     /// Exchanges the targets of the links with those in `links_`.
     void exchange();

@@ -77,7 +77,8 @@ FolderFiles filesIn(const std::filesystem::path& folder) {
             found.unreadable.push_back(Ks::ToIString(path));
             each.disable_recursion_pending();
         } else if (!isFolder && Ks::toPath(Ks::ToIString(path)) != path)
-            found.unnamed.push_back(QString::fromLatin1(path.filename().native()).toStdWString());
+            found.unnamed.push_back(Ks::ToIString(path.parent_path()) + L"/" +
+                                    QString::fromLatin1(path.filename().native()).toStdWString());
         else if (!isFolder)
             found.files.push_back(path);
     }

@@ -699,6 +699,7 @@ TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
         const Action happens;
     };
     const auto close = [this](const wchar_t* answer) {
+        Ku::ScriptedAnswers::get()->clear();
         Ku::ScriptedAnswers::get()->add(answer);
         if (IString(answer) == L"Save")
             click({L"save"});

@@ -1214,6 +1214,27 @@ TEST_F(Recovery, KeepsAPartApartFromACopyOfItsFile) {
     EXPECT_EQ(parts, (std::vector{ToIString(pin), ToIString(longer)}));
 }
 
+TEST_F(Recovery, BringsBackTheChangesOfAPartWhoseFileHasGone) {
+    const fs::path folder = Tests::newFolder();
+    const HString pin = (folder / "Pin.v3d").string(), rig = (folder / "Rig.v3d").string();
+    run("Document.Create VeltraAssetType");
+    run("Document.Save " + pin);
+    run("Document.Create VeltraAssetType");
+    run("Commands.Start VeltraImportCommand path string::" + pin);
+    run("Document.Save " + rig);
+    closeAll();
+    run("Document.Open " + rig);
+    Document* const changed = componentOf(shown());
+    PartNumbers::set(*changed, L"P-2");
+    changed->markDirty(true);
+    crash(shown());
+    fs::remove(pin);
+    run("AutoSave.Recovery");
+    const Document* const part = componentOf(shown());
+    ASSERT_TRUE(part);
+    EXPECT_EQ(PartNumbers::of(*part), L"P-2");
+}
+
 TEST_F(Recovery, KeepsACopyThatCannotBeOpenedUntilItIsDeleted) {
     Document* const loose = newDesign(L"Loose");
     edit(loose, "1");

@@ -206,6 +206,23 @@ TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChan
     EXPECT_TRUE(rig->isDirty());
 }
 
+TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveAfterARefusedUpload) {
+    run("Store.Answers slow 60000 upload");
+    changeInPlace(pin);
+    run("Store.Colleague role Pin reader");
+    run("Test.Answer Open");
+    run("Store.Answers good");
+    Tests::waitUntil([&] { return pin->isDirty(); });
+    run("Store.Colleague save Pin");
+    const int hers = service.item(pinId)->tipVersion;
+    run("Store.Colleague role Pin administrator");
+    Tests::waitUntil([&] { return pin->isOvertaken() && !pin->isReadOnly(); });
+    run("Test.Answer Cancel");
+    EXPECT_NE(attempt("Dashboard.SaveCmd Refused").code, 0);
+    EXPECT_EQ(service.item(pinId)->tipVersion, hers);
+    EXPECT_TRUE(pin->isDirty());
+}
+
 TEST_F(SavedTogether, ASaveWithoutChangesIsNoNewsWhenItArrives) {
     CloudService::CloudFileStore::get()->stopUploadThreads();
     changeInPlace(pin);

@@ -243,12 +243,13 @@ private:
     __user_cap_data_struct former_[_LINUX_CAPABILITY_U32S_3] = {};
 };
 
-TEST_F(UploadDialog, NamesWhatTheUserMayNotReadInAFolder) {
+TEST_F(UploadDialog, NamesWhatCanNotBeReadInAFolder) {
     using std::filesystem::perms;
     file("disk/open.txt");
     permissions(file("disk/secret.txt"), perms::none);
     file("disk/closed/lost.txt");
     permissions(local / "disk/closed", perms::none);
+    file("disk/old/M\xfctze.txt");
     show({});
     const Tests::LoggedLines log;
     {
@@ -257,8 +258,9 @@ TEST_F(UploadDialog, NamesWhatTheUserMayNotReadInAFolder) {
     }
     permissions(local / "disk/closed", perms::owner_all);
     EXPECT_EQ(dialog->getUploadFiles().size(), 1u);
-    for (const char* leftOut : {"/disk/secret.txt", "/disk/closed"})
+    for (const char* leftOut : {"/disk/secret.txt", "/disk/closed", "/disk/old/Mütze.txt"})
         EXPECT_THAT(log.lines(), HasSubstr(leftOut));
+    remove_all(local / "disk/old");  // Qt can't remove a file with such a name
 }
 
 TEST_F(UploadDialog, AReadOnlyDestinationDisablesUpload) {
@@ -458,6 +460,21 @@ TEST_F(Upload, ANewVersionOfAnAssemblyChangesOnlyThePartsWhoseFilesHaveChanged) 
         EXPECT_EQ(service.references(item("Press", inbox.id).tipVersionId()).size(), row.files.size() - 1);
     }
 
+    // The user has saved a part, but somebody holds that save back.
+    Document* const wedgeBeside = open(item("Wedge (2)", inbox.id).id);
+    run("KuCommands.WorkOffline 1");
+    addBody(wedgeBeside, L"Rib", 2);
+    run("Dashboard.SaveCmd Mine");
+    run("Store.Colleague lock \"Wedge (2)\"");
+    file("Parts/Wedge.stl", triangle("5"));
+    EXPECT_TRUE(start(all, {{"reImport", "true"}, {"dmsId", id}}).isOk());
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return item("Press", inbox.id).tipVersion == 9; });
+    run("Store.Colleague unlock \"Wedge (2)\"");
+    waitForUploads();
+    EXPECT_EQ(item("Wedge (2)", inbox.id).tipVersion, 3);
+    EXPECT_EQ(item("Wedge (3)", inbox.id).tipVersion, 1);
+
     // A copy has parts of its own.
     const auto place = CloudBrowser::Browser::get()->getCachedFolderById(home)->mergedProjectJson();
     ASSERT_TRUE(CloudBrowser::Browser::get()
@@ -467,7 +484,7 @@ TEST_F(Upload, ANewVersionOfAnAssemblyChangesOnlyThePartsWhoseFilesHaveChanged) 
     const HString copy = std::ranges::find(folders, "Inbox (2)", &Store::Folder::name)->id;
     file("Parts/Bolt.sldprt", "3");
     upload(all, {{"reImport", "true"}, {"dmsId", item("Press", copy).id}});
-    EXPECT_THAT(names(copy), ElementsAre("Bolt", "Nut.prt", "Press", "Wedge", "Wedge (2)"));
+    EXPECT_THAT(names(copy), ElementsAre("Bolt", "Nut.prt", "Press", "Wedge", "Wedge (2)", "Wedge (3)"));
     EXPECT_EQ(item("Bolt", copy).tipVersion, 2);
     EXPECT_EQ(item("Wedge (2)", copy).tipVersion, 1);
 }
