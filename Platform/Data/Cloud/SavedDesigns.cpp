@@ -125,10 +125,10 @@ private:
     /// saved.
     static void markUnsent(Document& document, const CloudFile& file) {
         if (isRefused(file.localPath))
-            return document.markDirty(false);
+            return markUnsaved(document);
         if (neverArrived(file)) {
             unsentSaves()[file.localPath] = Unsent::interrupted;
-            return document.markDirty(false);
+            return markUnsaved(document);
         }
         unsentSaves().erase(file.localPath);
         std::error_code ignored;

@@ -41,9 +41,25 @@ static fs::path replacedMark(const QueueItem& save) {
     return save.uploadPath.parent_path() / "replaced";
 }
 
+/// For documents that were marked as changed by their unsent save: their change counts after that.
+static std::map<std::uint32_t, std::uint64_t> changedBySave;
+
+void markUnsaved(Document& document) {
+    const bool isAsSaved = !document.isDirty();
+    document.markDirty(false);
+    if (isAsSaved)
+        changedBySave[document.sessionWideID()] = document.changeCount();
+}
+
 void markUnsaved(const QueueItem& save) {
     if (Document* const unsaved = DocumentMgr::get()->document(save.localPath))
-        unsaved->markDirty(false);
+        markUnsaved(*unsaved);
+}
+
+bool hasOnlySavedWork(const Document& document) {
+    const auto marked = changedBySave.find(document.sessionWideID());
+    return !document.isDirty() || (marked != changedBySave.end() &&
+                                   marked->second == document.changeCount() && !document.replacesOtherWork());
 }
 
 bool isRefused(const fs::path& file) {

@@ -22,6 +22,11 @@ std::filesystem::path unsentMark(const std::filesystem::path& file);
 /// Marks the open design as changed, since its project doesn't have this save. Must be called on the
 /// user-interface thread.
 void markUnsaved(const QueueItem& save);
+void markUnsaved(Document& document);
+/// Whether all work in the document was saved, so that it can be closed without a loss. The document may
+/// still count as changed, since its last save is not in its project. Must be called on the user-interface
+/// thread.
+bool hasOnlySavedWork(const Document& document);
 /// Whether the design's project has refused this save, and the user was told so. Must be called on the
 /// user-interface thread.
 bool isRefused(const std::filesystem::path& file);

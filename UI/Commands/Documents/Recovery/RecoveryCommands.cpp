@@ -35,7 +35,7 @@ Result recoverByName(const Parameters& parameters) {
         return {1, L"Given file is not present in the AutoSaved list"};
     Ks::Status status;
     if (!OpenDocumentUtil::openRecoveryFile(*named, status))
-        return {1, status.isError() ? status.toString() : named->fileName + L" was not recovered."};
+        return Result(status);
     return {0, L"Recovery process of auto-saved file is successful"};
 }
 

@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -278,17 +279,26 @@ Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
     return {};
 }
 
+/// Tells the user why a copy can't be recovered yet. Others can be, so this doesn't count as cancelled.
+void refuse(const Ks::IString& reason, Ks::Status& status) {
+    Ku::MessageBox::warning(Ks::Strings::sanitizeName(reason));
+    status.addError(reason);
+    status.reported(true);
+}
+
 /// Whether the recovered design may replace the open one. Asks the user first if the open design would lose
 /// changes or its tab.
-bool mayReplace(Ks::Document* open) {
-    if (open->openedForReference() && !open->isDirty())
+bool mayReplace(Ks::Document* open, Ks::Status& status) {
+    if (open->openedForReference() && Ks::CloudService::hasOnlySavedWork(*open))
         return true;
     // Keeps a changed component open, since closing it would discard its changes without a question.
     if (open->openedForReference()) {
-        Ku::MessageBox::warning(localizedString("RecoveryConflictsWithComponent",
-                                                "<b>%1%</b> has unsaved changes as a component of an open "
-                                                "design. Save or close that design first.",
-                                                Ku::Commands::Utils::shownName(open)));
+        auto* const names = Ks::DesignStates::get();
+        refuse(localizedString("RecoveryConflictsWithComponent",
+                               "%1% can't be recovered yet, since it has unsaved changes as a component of "
+                               "%2%. Save or close %2%, then choose Recover Documents in the File menu.",
+                               names->shownName(*open), names->shownName(*Ks::Utility::topLevelOf(open))),
+               status);
         return false;
     }
     Ku::MessageBox box;
@@ -300,8 +310,18 @@ bool mayReplace(Ks::Document* open) {
     box.icon(Ku::MessageBox::warningIcon);
     box.addButton(Ku::MessageBox::cancel, true);
     const int recover = box.addButton(localizedString("RecoveryDocumentButtonTitle", "Recover"));
-    return box.show() == recover &&
-           Ku::Commands::DocumentUtilities::closeDocument(open, true) != Ks::IDocMgmtHandler::keepOpen;
+    if (box.show() == recover) {
+        // Saved work stays in the design's file, so there is nothing to ask about it.
+        Ku::Commands::GivenUpChanges saved;
+        if (std::ranges::all_of(Ks::UnsavedWork(open).lost, [](const Ks::Document* each) {
+                return Ks::CloudService::hasOnlySavedWork(*each);
+            }))
+            saved.add(open);
+        if (Ku::Commands::DocumentUtilities::closeDocumentsWithUserActionIfNeeded({open}, true, saved))
+            return true;
+    }
+    status += Ks::LongWork::cancelled();
+    return false;
 }
 
 /// Returns false after the user has opened or deleted the copy.
@@ -388,17 +408,17 @@ bool putTablesBack(const Ks::AutoSavedFileInfo& design, Ks::Status& status) {
             continue;
         // If the user goes on with an older state of the design, saving that wouldn't bring them back.
         const bool hasLost = table->isRecoveredFile() && table->isDirty();
-        if (hasLost && table->transactionMgr()->canUndo() && !maySave(table, design))
+        if (hasLost && ((table->transactionMgr()->canUndo() && !maySave(table, design)) ||
+                        !saveInFormerPlace(table, status))) {
+            if (status.isOk())
+                status += Ks::LongWork::cancelled();
             return false;
-        if (hasLost && !saveInFormerPlace(table, status))
-            return false;
+        }
         if (const auto save = Ks::CloudService::awaitLastSave(lineage, status); !save.isInProject()) {
-            const Ks::IString text = localizedString(
-                "ConfigurationsOnTheirWay", "%1% can be recovered when %2% is in its project. %3%",
-                design.fileName, Ks::DesignStates::get()->shownName(*table), save.reason());
-            Ku::MessageBox::warning(Ks::Strings::sanitizeName(text));
-            status.addError(text, "CANCELLED");
-            status.reported(true);
+            refuse(localizedString("ConfigurationsOnTheirWay",
+                                   "%1% can be recovered when %2% is in its project. %3%", design.fileName,
+                                   Ks::DesignStates::get()->shownName(*table), save.reason()),
+                   status);
             return false;
         }
     }
@@ -428,7 +448,7 @@ Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFile
 }
 
 /// The open designs that the copies replace, and which other designs may show as components. A component with
-/// unsaved changes isn't replaced: its copy remains in the list.
+/// changes that were never saved isn't replaced: its copy remains in the list.
 std::vector<Ks::StrongRef<Ks::Document>> openOriginals(
     const Ks::IString& design, const Ks::CrashRecoveryLinkResolver::Copies& components) {
     const auto* const documents = Ks::DocumentMgr::get();
@@ -437,7 +457,7 @@ std::vector<Ks::StrongRef<Ks::Document>> openOriginals(
         open.emplace_back(document);
     for (const auto& [file, copy] : components) {
         if (Ks::Document* const component = documents->document(copy.oriSourceFile);
-            component && !component->isDirty())
+            component && Ks::CloudService::hasOnlySavedWork(*component))
             open.emplace_back(component);
     }
     return open;
@@ -446,11 +466,8 @@ std::vector<Ks::StrongRef<Ks::Document>> openOriginals(
 /// Opens the copy in place of its original.
 Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params, Ks::Status& status) {
     const OpeningSession session;
-    if (!putTablesBack(copy, status)) {
-        if (!Ks::LongWork::wasCancelled(status))
-            status += Ks::LongWork::cancelled();
+    if (!putTablesBack(copy, status))
         return nullptr;
-    }
     // Done before the checks below, since the user can open or delete the copy during the downloads.
     checkAndPrepareRGForRecoveryOpen(copy.autoSavedFile, params);
     auto components = copiesOfComponents(copy);
@@ -460,10 +477,8 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
     if (!isLeft(copy))
         return nullptr;
     for (const auto& open : openOriginals(params.filePath, components)) {
-        if (open->isOpen() && !mayReplace(open.get())) {
-            status += Ks::LongWork::cancelled();
+        if (open->isOpen() && !mayReplace(open.get(), status))
             return nullptr;
-        }
     }
     if (!session.goesOn(status))
         return nullptr;
@@ -505,9 +520,10 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
     const Ks::IString name = Ks::Strings::sanitizeName(copy.fileName);
     if (!copy.docHubId.empty() && !Ks::BaseAuth::isGlobalInstanceAuthenticated()) {
         report(false, false, L"LoginRequired");
-        Ku::MessageBox::warning(localizedString(
-            "CrashRecoveryFailureLogin",
-            "Auto recovery failed. Please login before trying to recover the file %1%.", name));
+        refuse(localizedString("CrashRecoveryFailureLogin",
+                               "Auto recovery failed. Please login before trying to recover the file %1%.",
+                               copy.fileName),
+               status);
         return nullptr;
     }
     if (copy.fileSavedTime.empty()) {
@@ -523,7 +539,13 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
         return nullptr;
     OpenDocumentParams params{
         .filePath = original, .displayName = copy.fileName, .isCloud = cloudFileOf(original) != nullptr};
-    return recover(copy, params, status);
+    Ks::Document* const document = recover(copy, params, status);
+    // The user may have opened or deleted the copy meanwhile.
+    if (!document && status.isOk() && isLeft(copy)) {
+        status.addError(localizedString("NotRecovered", "%1% was not recovered.", copy.fileName));
+        status.reported(true);
+    }
+    return document;
 }
 
 bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* status) {
@@ -590,8 +612,12 @@ Ks::Document* openRecoveryDocumentIfPresent(OpenDocumentParams& params, Ks::Stat
     if (!session.goesOn(status))
         return nullptr;
     Ks::Document* const document = recover(*copy, own, status);
-    if (document)
+    if (document) {
         params = own;
+    } else if (status.isError() && !Ks::LongWork::wasCancelled(status)) {
+        status = Ks::StatusCode::makeError(status.toString(), "CANCELLED");
+        status.reported(true);
+    }
     return document;
 }
 

@@ -792,6 +792,72 @@ TEST_F(Recovery, AComponentThatIsOpenAlreadyGetsItsChangesBack) {
     }
 }
 
+/// What another design shows as its component when a copy of that component is recovered.
+class RecoveryOfAShownComponent : public Recovery, public testing::WithParamInterface<const char*> {};
+
+TEST_P(RecoveryOfAShownComponent, ReplacesEverySaveButNoUnsavedWork) {
+    const HString shownState = GetParam();
+    const bool isUnsaved = shownState == "changed" || shownState == "recovered";
+    for (const bool copyContainsSave : {true, false}) {
+        SCOPED_TRACE(copyContainsSave ? "copy made from the save" : "copy older than the save");
+        const HString suffix = copyContainsSave ? " A" : " B";
+        const HString pin = ToHString(design("Pin" + suffix)->lineageId());
+        const HString holder = ToHString(design("Holder" + suffix, {shown()})->lineageId());
+        edit(design("Lever" + suffix), "L-2");
+        crash(shown());
+        const auto backUp = [&] {
+            edit(open(pin), "P-3");
+            crash(shown());
+        };
+        if (!copyContainsSave)
+            backUp();
+        const bool isCancelled = shownState.starts_with("cancelled");
+        const bool isHeldUp = shownState == "waiting" || isCancelled;
+        if (isHeldUp)
+            run("Store.Answers slow 60000 upload");
+        edit(open(pin), "P-2");
+        if (!isHeldUp)
+            save(shown());
+        else if (const IString job = saveOnlyHere(); isCancelled)
+            EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job));
+        closeAll();
+        if (copyContainsSave)
+            backUp();
+
+        open(holder);
+        if (isUnsaved) {
+            PartNumbers::set(*componentOf(shown()), L"P-4");
+            componentOf(shown())->markDirty(true);
+        }
+        if (shownState == "recovered") {
+            crash(shown());
+            run("AutoSave.Recovery 1");
+        }
+        const Document* const assembly = shown();
+        if (shownState == "cancelled, with a tab") {
+            open(pin);
+            run("Test.Answer Recover");
+        }
+        const auto recovery = attempt("AutoSave.Recovery");
+        EXPECT_EQ(recovery.code != 0, isUnsaved) << ToHString(recovery.message);
+        EXPECT_THAT(ToHString(recovery.message), HasSubstr(isUnsaved ? "Save or close Holder" : "success"));
+        EXPECT_EQ(PartNumbers::of(*componentOf(assembly)), isUnsaved ? L"P-4" : L"P-3");
+        EXPECT_EQ(autoSave->getAllRecoverFiles().size(), isUnsaved ? 1u : 0u);
+        EXPECT_EQ(PartNumbers::of(*shown()), L"L-2") << "one that must wait doesn't stop the others";
+        closeAll();
+        for (const auto& left : autoSave->getAllRecoverFiles())
+            autoSave->deleteARecoveryFile(left.autoSavedFile);
+        EXPECT_EQ(PartNumbers::of(*open(pin)), L"P-2") << "what was saved stays until the next save";
+        closeAll();
+        run("Store.Answers good");
+        waitForUploads();
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(States, RecoveryOfAShownComponent,
+                         testing::Values("stored", "waiting", "cancelled", "cancelled, with a tab", "changed",
+                                         "recovered"));
+
 TEST_F(Recovery, ABackupOfAnAssemblyIncludesAComponentThatHasATabToo) {
     const HString pin = ToHString(design("Pin")->lineageId());
     const HString holder = ToHString(design("Holder", {shown()})->lineageId());
@@ -1183,6 +1249,7 @@ TEST_F(Recovery, KeepsACopyThatCannotBeOpenedUntilItIsDeleted) {
     const fs::path copy = toPath(autoSave->getAllRecoverFiles().at(0).autoSavedFile);
     FileUtil::writeFile(copy, "damaged");
     EXPECT_FALSE(openFromDialog({L"OK"}));
+    EXPECT_EQ(ToHString(attempt("AutoSave.Recovery").message), "Loose was not recovered.");
     for (const wchar_t* answer : {L"No", L"Yes"}) {
         EXPECT_TRUE(fs::exists(copy));
         Ku::ScriptedAnswers::get()->add(answer);
