@@ -34,6 +34,7 @@
 #include "UI/Commands/Documents/Open/OtherTeams.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
@@ -322,10 +323,7 @@ bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
     // Refused, since users without access to the other team could not open the new design. The user himself
     // may have lost this access while he was changing the design.
     if (!referencesInOtherTeams(document).empty()) {
-        const Ks::IString instead =
-            L" " + localizedString("SaveAsOtherTeamInstead",
-                                   "To keep your changes, choose Export Archive, and upload the archive to a "
-                                   "project of yours.");
+        const Ks::IString instead = L" " + Utils::useArchiveInstead();
         return refuse(
             localizedString("SaveAsDisabledCTXText",
                             "Save As is unavailable since the design contains external reference(s) "

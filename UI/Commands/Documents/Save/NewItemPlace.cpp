@@ -20,6 +20,7 @@
 #include "Platform/Data/Documents/SaveTexts.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -138,7 +139,8 @@ bool mayBeIn(Ks::Document* document, const DocumentUtils::FolderPointer& folder,
         return true;
     status.addError(localizedString("NotSavedOtherProject",
                                     "The design was not saved, because it refers to a design in another "
-                                    "project, which this team doesn't allow."),
+                                    "project, which this team doesn't allow.") +
+                        L" " + useArchiveInstead(),
                     "CANCELLED");
     status.reported(true);
     return false;

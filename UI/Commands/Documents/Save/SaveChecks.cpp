@@ -270,7 +270,8 @@ bool hasCrossProjectDeriveReference(Ks::Document* document, const Ks::IString& p
             L"docutils_invalidselection",
             localizedString("Invalid Design Selection",
                             "Derive references can only be created within the same Hub and within the same "
-                            "Project. Please select a Design that meets these criteria."));
+                            "Project. Please select a Design that meets these criteria.") +
+                L" " + useArchiveInstead());
         return true;
     }
     return false;

@@ -265,4 +265,11 @@ void tellWhySaveIsDisabled(const Ks::Document* document) {
         notify(L"docutils_unsavable", why);
 }
 
+Ks::IString useArchiveInstead() {
+    return localizedString(
+        "SaveAsOtherTeamInstead",
+        "To keep your changes, choose Export Archive, and upload the archive to a project of "
+        "yours.");
+}
+
 }  // namespace Ku::Commands::Utils

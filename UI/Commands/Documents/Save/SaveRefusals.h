@@ -38,5 +38,8 @@ Ks::IString lockedText(const Ks::Document* document);
 /// Returns why nobody can save to the design's place any more, such as "The project was deleted". Empty if
 /// only this user can't save there.
 Ks::IString whyPlaceIsClosed(const Ks::DesignState& state);
+/// Says how to keep a design that can't be copied to another place, because it would refer to designs that
+/// may not be used there.
+Ks::IString useArchiveInstead();
 
 }  // namespace Ku::Commands::Utils

@@ -883,23 +883,31 @@ INSTANTIATE_TEST_SUITE_P(Uploads, SavedInTurn,
                                                           "Store.Colleague role Pin reader"),
                                           testing::Bool(), testing::Bool()));
 
-TEST_F(SavedTogether, WhoeverIsRemovedFromATeamCanKeepHisAssemblyInAnArchive) {
+TEST_F(SavedTogether, WhoeverLosesAProjectOrTeamCanKeepHisAssemblyInAnArchive) {
+    run("Store.PersonalHub 1");
     run("Store.Colleague invite");
     ASSERT_TRUE(service.answerInvitation(service.invitations().at(0).id, true).isOk());
     auto* const browser = CloudBrowser::Browser::get();
-    browser->switchHub(browser->getTenantByHubId("berg-design"));
-    Store::Project shop;
-    ASSERT_TRUE(service.createProject("berg-design", "Shop", shop).isOk());
-    browser->setLastUsedProjectId(shop.id);
-    Document* const wheel = design("Wheel");
-    Document* const cart = design("Cart", {wheel});
-    run("Store.Colleague dismiss");
-    addBody(cart, L"Box", 2);
-    EXPECT_THAT(ToHString(attempt("Commands.Start CyclonSaveAsCommand").message),
-                testing::HasSubstr("choose Export Archive"));
-    const auto archive = Tests::newFolder() / "Cart.v3z";
-    run("Commands.Start CopyToDesktopCommand path string::" + archive.string());
-    EXPECT_TRUE(std::filesystem::exists(archive));
+    for (const auto& [hub, loss, save] :
+         {std::tuple("personal", "Store.DeleteProject Shop", "Document.SaveAs Copy"),
+          {"berg-design", "Store.Colleague dismiss", "Commands.Start CyclonSaveAsCommand"}}) {
+        SCOPED_TRACE(hub);
+        closeAll();
+        browser->switchHub(browser->getTenantByHubId(hub));
+        Store::Project shop, other;
+        ASSERT_TRUE(service.createProject(hub, "Shop", shop).isOk());
+        ASSERT_TRUE(service.createProject(hub, "Other", other).isOk());
+        browser->setLastUsedProjectId(shop.id);
+        Document* const wheel = design("Wheel");
+        Document* const cart = design("Cart", {wheel});
+        run(loss);
+        browser->setLastUsedProjectId(other.id);
+        addBody(cart, L"Box", 2);
+        EXPECT_THAT(ToHString(attempt(save).message), testing::HasSubstr("choose Export Archive"));
+        const auto archive = Tests::newFolder() / "Cart.v3z";
+        run("Commands.Start CopyToDesktopCommand path string::" + archive.string());
+        EXPECT_TRUE(std::filesystem::exists(archive));
+    }
 }
 
 }  // namespace
