@@ -20,6 +20,8 @@ bool isReachedFrom(const Document& design, const Transaction& step);
 /// newest versions, so Undo can't bring the former ones back, and mustn't take back an earlier step in this
 /// tab instead. What was changed by editing this design in place can still be undone where that was done.
 void end(const Document& design);
+/// Whether no tab reaches the step any more, nor those that would have to be undone or redone after it.
+bool isOutOfReach(const Transaction& step);
 /// Whether the unsaved steps of a document do nothing but show or hide objects, or activate another
 /// configuration.
 bool areOfView(const Document& document);

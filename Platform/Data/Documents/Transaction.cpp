@@ -433,6 +433,11 @@ void StepOrder::end(const Document& design) {
     forSteps(design, [](Step& step) { step.isEnded = true; });
 }
 
+bool StepOrder::isOutOfReach(const Transaction& step) {
+    const auto& known = static_cast<const Step&>(step);
+    return known.isEnded && !known.place.get();
+}
+
 bool StepOrder::areOfView(const Document& document) {
     const TransactionMgr& manager = *const_cast<Document&>(document).transactionMgr();
     const auto* const running = static_cast<const Step*>(manager.currentTransaction());

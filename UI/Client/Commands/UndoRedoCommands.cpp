@@ -218,7 +218,9 @@ std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session,
         // Most components of a large assembly have none.
         if (all.doneChanges().empty() && all.undoneChanges().empty())
             continue;
-        const bool areLeftOut = knownObstacles.contains({shown, nextOf(all, isUndo)});
+        const Ks::Transaction* const next = nextOf(all, isUndo);
+        const bool areLeftOut =
+            knownObstacles.contains({shown, next}) || (next && Ks::StepOrder::isOutOfReach(*next));
         take(all.doneChanges(), isUndo && !areLeftOut);
         take(all.undoneChanges(), !isUndo && !areLeftOut);
     }

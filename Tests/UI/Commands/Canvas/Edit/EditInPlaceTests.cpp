@@ -152,6 +152,18 @@ TEST_F(EditInPlace, WhatWasChangedInAnotherTabIsUndoneThere) {
     activate(rig);
     run("Commands.Start UndoCommand");
     EXPECT_EQ(parts(), 0u) << "the update in the other tab hasn't ended what can be undone here";
+
+    startEditing();
+    run(insertNut);
+    run("Commands.Start EndEditInPlaceCmd");
+    activate(arm);
+    run("KuCommands.AddNamedViewCmd");
+    run("Store.Colleague save Nut");
+    Tests::waitUntil([this] { return !nut->isCloudTipVersion(); });
+    run("Commands.Start XRefsBUComputeCmd");
+    activate(rig);
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(parts(), 1u) << "nobody can undo the later step in the other tab, so the user isn't sent there";
 }
 
 TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows) {
