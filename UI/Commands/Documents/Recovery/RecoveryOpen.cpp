@@ -133,8 +133,8 @@ Answer ask(const Ks::AutoSavedFileInfo& copy, bool isOfOtherState) {
         isOfOtherState
             ? localizedString(
                   "OpenNewerFromCrashRecoveryMsg",
-                  "There is unsaved work on a later state of %1%.\n%2%\nIf you answer No, it stays in "
-                  "Recover Documents, in the File menu.\nDo you want to open it instead?")
+                  "This computer has later work on %1% than what you open.\n%2%\nIf you answer "
+                  "No, it stays in Recover Documents, in the File menu.\nDo you want to open it instead?")
         : copy.isLostVersion
             ? localizedString("OpenLostVersionMsg",
                               "This computer had saved a later version of %1% than its project has, as after "
