@@ -788,7 +788,9 @@ TEST_P(HomeForms, AServiceInTroubleGivesAMessageAndAnotherTry) {
         side->click(pivot);
         page->see(".state[role=alert] button");
         ASSERT_TRUE(service.answers("good").isOk());
-        page->click(".state button");
+        // On a busy machine, the program may notice first that the service answers again. The list then loads
+        // by itself.
+        page->expect("(find('.state button')?.click(), true)");
         page->see(".item", item);
         page->expect("!find('.state')");
     }

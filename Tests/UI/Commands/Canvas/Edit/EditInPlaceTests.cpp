@@ -113,6 +113,12 @@ TEST_F(EditInPlace, WhatWasChangedInAnotherTabIsUndoneThere) {
     const HString insertNut =
         "Commands.Start VeltraImportCommand DashboardImportFile string::" + Ks::ToHString(nut->lineageId());
     const auto parts = [this] { return root(arm)->instances().size(); };
+    const auto saveNutAsColleague = [lineage = nut->lineageId()] {
+        run("Store.Colleague save Nut");
+        Tests::waitUntil([&] {
+            return !Ks::DocumentMgr::get()->documentsByLineage(lineage).front()->isCloudTipVersion();
+        });
+    };
     const auto* const browser = qobject_cast<QWidget*>(Ku::qObject(workspace->window()))
                                     ->findChild<QTreeView*>("componentBrowser")
                                     ->model();
@@ -145,8 +151,7 @@ TEST_F(EditInPlace, WhatWasChangedInAnotherTabIsUndoneThere) {
     run(insertNut);
     run("Commands.Start EndEditInPlaceCmd");
     activate(arm);
-    run("Store.Colleague save Nut");
-    Tests::waitUntil([this] { return !nut->isCloudTipVersion(); });
+    saveNutAsColleague();
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_FALSE(isOffered(L"UndoCommand"));
     activate(rig);
@@ -158,8 +163,7 @@ TEST_F(EditInPlace, WhatWasChangedInAnotherTabIsUndoneThere) {
     run("Commands.Start EndEditInPlaceCmd");
     activate(arm);
     run("KuCommands.AddNamedViewCmd");
-    run("Store.Colleague save Nut");
-    Tests::waitUntil([this] { return !nut->isCloudTipVersion(); });
+    saveNutAsColleague();
     run("Commands.Start XRefsBUComputeCmd");
     activate(rig);
     run("Commands.Start UndoCommand");
