@@ -389,11 +389,14 @@ bool saveInFormerPlace(Ks::Document* design, Ks::Status& status) {
     using Ku::Commands::Utils::DocumentUtils;
     DocumentUtils::SaveOptions options{.description = DocumentUtils::defaultDescription,
                                        .fileName = design->documentName(),
-                                       .parentFolder = Ks::ToHString(design->parentFolderUrn()),
-                                       .dialogs = false};
+                                       .parentFolder = Ks::ToHString(design->parentFolderUrn())};
+    // The standard design that it converts again gives its name to it.
+    options.dialogs =
+        design->path().empty() && Ks::CloudService::convertsAgain(*design).empty() &&
+        Ks::CloudService::CloudFileStore::get()->isNameTaken(options.parentFolder, options.fileName, "v3d");
     Ks::Status first;
     auto result = DocumentUtils::saveDocument(design, first, options);
-    if (result == Ks::IDocMgmtHandler::saveFailed) {
+    if (result == Ks::IDocMgmtHandler::saveFailed && !options.dialogs) {
         options.dialogs = true;
         result = DocumentUtils::saveDocument(design, status, options);
     } else {
@@ -422,8 +425,12 @@ bool putTablesBack(const Ks::AutoSavedFileInfo& design, Ks::Status& status) {
         const bool hasLost = table->isRecoveredFile() && table->isDirty();
         if (hasLost && ((table->transactionMgr()->canUndo() && !maySave(table, design)) ||
                         !saveInFormerPlace(table, status))) {
-            if (status.isOk())
+            if (status.isOk()) {
                 status += Ks::LongWork::cancelled();
+                status.addError(localizedString("ConfigurationsNotSaved",
+                                                "%1% was not recovered, since %2% was not saved.",
+                                                design.fileName, Ks::DesignStates::get()->shownName(*table)));
+            }
             return false;
         }
         if (const auto save = Ks::CloudService::awaitLastSave(lineage, status); !save.isInProject()) {
