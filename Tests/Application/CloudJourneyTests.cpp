@@ -59,7 +59,8 @@ TEST_F(CloudJourney, a_save_that_fails_leaves_the_design_as_it_was_and_can_be_re
                         "Dashboard.SaveCmd First Holder", "Store.Tree"},
                        data);
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
-    EXPECT_THAT(outcome.output, HasSubstr("There is already a design with this name"));
+    EXPECT_THAT(outcome.output,
+                HasSubstr("There is already a design with this name in the folder: Bracket."));
     EXPECT_FALSE(lineage(run({"Store.Tree"}), "Holder").isEmpty()) << outcome.output;
 }
 

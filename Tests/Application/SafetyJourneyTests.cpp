@@ -189,6 +189,29 @@ INSTANTIATE_TEST_SUITE_P(
                                         "Test.Answer Yes", open("Crane")}},
                     LostConfigurations{false, {"AutoSave.Recovery", "Document.Activate Crane"}}));
 
+TEST(SafetyJourney, a_lost_configured_design_whose_name_is_taken_comes_back_under_another_one) {
+    const fs::path data = Tests::newFolder(), service = data / "data/service";
+    const fs::path backup = Tests::newFolder() / "service";
+    const QString create = "Document.Create VeltraAssetType";
+    Tests::execute({"Store.Check"}, data);
+    fs::copy(service, backup, fs::copy_options::recursive);
+    Tests::execute(
+        {create, "Dashboard.SaveCmd First Pin", create, insert("Pin"), "Dashboard.SaveCmd First Arm",
+         "Configurations.Add Short", "Configurations.Show Short Pin:1 off", "Test.Answer OK",
+         "Dashboard.SaveCmd Second", "Store.Tree", create, insert("Arm"), "Dashboard.SaveCmd First Crane"},
+        data);
+    fs::remove_all(service);
+    fs::copy(backup, service, fs::copy_options::recursive);
+    const QStringList recovery{"AutoSave.Recovery", "Asset.List"};
+    EXPECT_THAT(Tests::execute(QStringList{create, "Dashboard.SaveCmd First Arm"} + recovery, data).errors,
+                HasSubstr("Crane was not recovered, since Arm was not saved."));
+    const auto renamed = Tests::execute(
+        QStringList{"Test.Dialog editName Lever", "Test.Dialog SaveButton click"} + recovery, data);
+    EXPECT_EQ(renamed.status, 0) << renamed.errors;
+    EXPECT_THAT(renamed.output, HasSubstr("Document name: Lever"));
+    EXPECT_THAT(renamed.output, HasSubstr("Document name: Crane"));
+}
+
 TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_without_an_account) {
     const fs::path data = Tests::newFolder();
     Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree",

@@ -20,6 +20,8 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 
+#include <boost/format.hpp>
+
 #include <ranges>
 
 namespace fs = std::filesystem;
@@ -381,9 +383,9 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
     // A configured design that is converted from a standard design takes over its name, so that name may
     // exist.
     if (!arguments.exists("converts") && isNameTaken(folder->id, file.name, file.extension)) {
-        status.addError(
-            text("NameTaken", "There is already a design with this name in the folder. Choose another name."),
-            "NAME_TAKEN");
+        const IString taken = text(
+            "NameTaken", "There is already a design with this name in the folder: %1%. Choose another name.");
+        status.addError((boost::wformat(taken) % file.name).str(), "NAME_TAKEN");
         return {};
     }
 

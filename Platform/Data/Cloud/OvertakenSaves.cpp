@@ -33,6 +33,13 @@ HString separateCopyOf(const HString& lineageUrn) {
     return Store::derivedLineageId(lineageUrn, service().currentUserId());
 }
 
+/// Whether the save has work that the project lacks: changes, or the version that it was made from, if that
+/// was lost when an older backup was put back. `base` is what `baseOf` returns.
+bool isNeeded(const QueueItem& save, int base) {
+    return hasChanges(save) ||
+           (save.target == QueueItem::Target::newVersion && base < save.arguments["base"].asInt());
+}
+
 }  // namespace
 
 PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, int base, int end) {
@@ -40,7 +47,8 @@ PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, 
     // After a crash, the save may have arrived already. Then it replaces nothing that came later.
     if (const auto arrived = service().version(save.id))
         end = std::min(end, arrived->number);
-    if (base == 0 || base + 1 >= end)
+    const bool isFirst = base == 0 && save.target == QueueItem::Target::newItem;
+    if (isFirst || base + 1 >= end)
         return passed;
     const HString user = service().currentUserId();
     for (const Store::Version& version : service().versions(lineageUrn)) {
@@ -82,7 +90,7 @@ bool hasChanges(const QueueItem& save) {
 }
 
 bool isNeedless(const QueueItem& save, int base) {
-    const auto item = hasChanges(save) ? std::nullopt : service().item(save.lineageUrn);
+    const auto item = isNeeded(save, base) ? std::nullopt : service().item(save.lineageUrn);
     if (!item)
         return false;
     // If the user's earlier changes became a separate copy, assemblies find it by their last save.
@@ -91,11 +99,11 @@ bool isNeedless(const QueueItem& save, int base) {
     return item->trashed || passedVersions(save, save.lineageUrn, base).newest > 0;
 }
 
-bool isNeedless(const QueueItem& save, const Status& refusal) {
+bool isNeedless(const QueueItem& save, int base, const Status& refusal) {
     const auto isMissing = [](const JSONRef& component) {
         return !Store::isVersionId(component.asHString()) && !service().version(component.asHString());
     };
-    return !hasChanges(save) && service().item(save.lineageUrn) &&
+    return !isNeeded(save, base) && service().item(save.lineageUrn) &&
            (refusal.matchingError("RESERVED") ||
             (refusal.matchingError("NO_PERMISSION") &&
              std::ranges::none_of(save.arguments["properties"]["shown"].children(), isMissing)));

@@ -18,8 +18,8 @@ struct PassedVersions {
     /// Whether the user has saved all of them himself, on another computer.
     bool areOwn = true;
 };
-/// Looks for them between `base`, the version that the save is based on, and `end`. If the design has no
-/// version yet, `base` is 0.
+/// Looks for them between `base`, the version that the save is based on, and `end`. `base` is 0 if the design
+/// had no version yet, or if its project has lost all that the save is based on.
 PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, int base,
                               int end = std::numeric_limits<int>::max());
 
@@ -41,7 +41,7 @@ bool isNeedless(const QueueItem& save, int base);
 
 /// Whether the project has refused the design, and its save can be dropped. Nobody has to wait or to be asked
 /// for a design that has no changes of its own, unless it shows components that have not arrived either.
-bool isNeedless(const QueueItem& save, const Status& refusal);
+bool isNeedless(const QueueItem& save, int base, const Status& refusal);
 
 /// Called before a needless save leaves the queue. Assemblies that were saved together with it then show the
 /// version that it was made from, `base`, which differs from it only in its links.

@@ -107,13 +107,15 @@ protected:
         putBack(backup);
     }
     /// Replaces the data of the service by the backup, even if files still wait for their upload, and begins
-    /// a new session.
-    void putBack(const fs::path& backup) {
+    /// a new session. `meanwhile` is what other computers do before that.
+    void putBack(const fs::path& backup, const std::function<void()>& meanwhile = {}) {
         closeAll();
         service.close();
         fs::remove_all(serviceFolder());
         fs::copy(backup, serviceFolder(), fs::copy_options::recursive);
         EXPECT_TRUE(service.open().isOk());
+        if (meanwhile)
+            meanwhile();
         store->authenticate();
     }
 
@@ -301,19 +303,55 @@ TEST_F(Copies, OfDesignsThatABackupLacksAreOfferedForRecovery) {
     EXPECT_FALSE(store->isCloudFile(cached));
 }
 
-TEST_F(Copies, WaitingForTheirUploadGoOnAfterABackupWasRestored) {
-    save("one");
+/// A backup that lacks the last version of a design, of which a later save waits for its upload.
+struct LostBase {
+    const char* name;
+    bool hasDesign;    // the backup has an earlier version
+    bool isOvertaken;  // the user has saved the design on another computer since then
+    bool isChanged;    // or else the waiting save was only made along with a changed component
+};
+class CopiesWaitingForTheirUpload : public Copies, public testing::WithParamInterface<LostBase> {};
+
+TEST_P(CopiesWaitingForTheirUpload, GoOnAfterABackupWasRestoredAndTellWhatTheyReplace) {
+    const auto& [name, hasDesign, isOvertaken, isChanged] = GetParam();
+    if (hasDesign)
+        save("one");
     const fs::path backup = backUp();
     save("two");
     waitForUploads();
     store->stopUploadThreads();
-    save("three");
-    putBack(backup);
+    if (isChanged)
+        save("three");
+    else
+        ASSERT_TRUE(document->save(status));
+    putBack(backup, [&] {
+        if (isOvertaken)
+            addFile({.itemId = lineage,
+                     .folderId = ownProject().rootFolderId,
+                     .name = "Bracket",
+                     .extension = "v3d"});
+    });
     waitForUploads();
-    EXPECT_EQ(open(), "three");
-    EXPECT_EQ(service.item(lineage)->tipVersion, 2);
+    EXPECT_EQ(open(), isChanged ? "three" : "two");
+    EXPECT_EQ(service.item(lineage)->tipVersion, 1 + hasDesign + isOvertaken);
     EXPECT_TRUE(recoveryCopies().empty());
+    const auto isTold = [&] {
+        return std::ranges::count(Ks::NotificationStore::get()->getNotifications(),
+                                  L"saveAsLatest" + Ks::ToIString(lineage), &Ks::NotificationInfo::id) == 1;
+    };
+    if (isOvertaken)
+        Tests::waitUntil(isTold);
+    EXPECT_EQ(isTold(), isOvertaken);
 }
+
+INSTANTIATE_TEST_SUITE_P(
+    Backups, CopiesWaitingForTheirUpload,
+    testing::Values(LostBase{"Older", true, false, true}, LostBase{"OlderAndOvertaken", true, true, true},
+                    LostBase{"OlderAndOvertakenSavedAlong", true, true, false},
+                    LostBase{"WithoutTheDesign", false, false, true},
+                    LostBase{"WithoutTheDesignAndOvertaken", false, true, true},
+                    LostBase{"WithoutTheDesignAndOvertakenSavedAlong", false, true, false}),
+    [](const auto& info) { return info.param.name; });
 
 TEST_F(Copies, OfAnEarlierProgramVersionAreNotTakenForLostOnes) {
     const auto forgetContent = [&] {

@@ -330,29 +330,41 @@ bool isLeft(const Ks::AutoSavedFileInfo& copy) {
     return std::ranges::count(left, copy.autoSavedFile, &Ks::AutoSavedFileInfo::autoSavedFile) > 0;
 }
 
-/// Returns the configured designs without which this copy can't show all of its components, since the project
-/// has lost their configurations.
-std::set<Ks::HString> missingTables(const Ks::AutoSavedFileInfo& design) {
+/// Returns the recovery copies of all components that the recovered design will show. Also finds them below
+/// components that have no copy.
+std::map<Ks::IString, Ks::AutoSavedFileInfo> shownCopies(const Ks::AutoSavedFileInfo& design) {
     const auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles();
-    std::set<Ks::HString> tables;
+    std::map<Ks::IString, Ks::AutoSavedFileInfo> shown;
     std::set<Ks::IString> seen;
     for (std::vector<Ks::IString> next{design.autoSavedFile}; !next.empty();) {
         const auto links = Ks::LinkMgr::readLinksFromDisk(next.back());
         next.pop_back();
         for (const auto& link : links) {
-            const auto shown = std::ranges::find_if(copies, [&](const auto& entry) {
-                return Ks::ToIString(entry.second.lineageID) == link->lineageId();
-            });
-            if (link->keepsGeometry() || shown == copies.end() || !seen.insert(shown->first).second)
+            const Ks::HString lineage = Ks::ToHString(link->lineageId());
+            if (link->keepsGeometry() || lineage.empty() || !seen.insert(link->lineageId()).second)
                 continue;
-            const Ks::AutoSavedFileInfo& copy = shown->second;
-            const Ks::HString table = Ks::Store::designOfConfigurations(copy.docFolderUrn);
-            const auto item = Ks::LocalService::get()->item(copy.lineageID);
-            if (copy.isLostConfigurationOf(table) &&
-                !(item && Ks::Store::isConfigurationFolder(item->folderId)))
-                tables.insert(table);
-            next.push_back(shown->first);
+            const std::size_t before = next.size();
+            for (const auto& [file, copy] : copies) {
+                if (copy.lineageID == lineage && shown.emplace(file, copy).second)
+                    next.push_back(file);
+            }
+            const auto stored = Ks::CloudService::CloudFileStore::get()->fileById(lineage);
+            if (next.size() == before && stored)
+                next.push_back(Ks::ToIString(stored->localPath));
         }
+    }
+    return shown;
+}
+
+/// Returns the configured designs without which this copy can't show all of its components, since the project
+/// has lost their configurations.
+std::set<Ks::HString> missingTables(const Ks::AutoSavedFileInfo& design) {
+    std::set<Ks::HString> tables;
+    for (const auto& [file, copy] : shownCopies(design)) {
+        const Ks::HString table = Ks::Store::designOfConfigurations(copy.docFolderUrn);
+        const auto item = Ks::LocalService::get()->item(copy.lineageID);
+        if (copy.isLostConfigurationOf(table) && !(item && Ks::Store::isConfigurationFolder(item->folderId)))
+            tables.insert(table);
     }
     return tables;
 }
@@ -377,11 +389,14 @@ bool saveInFormerPlace(Ks::Document* design, Ks::Status& status) {
     using Ku::Commands::Utils::DocumentUtils;
     DocumentUtils::SaveOptions options{.description = DocumentUtils::defaultDescription,
                                        .fileName = design->documentName(),
-                                       .parentFolder = Ks::ToHString(design->parentFolderUrn()),
-                                       .dialogs = false};
+                                       .parentFolder = Ks::ToHString(design->parentFolderUrn())};
+    // The standard design that it converts again gives its name to it.
+    options.dialogs =
+        design->path().empty() && Ks::CloudService::convertsAgain(*design).empty() &&
+        Ks::CloudService::CloudFileStore::get()->isNameTaken(options.parentFolder, options.fileName, "v3d");
     Ks::Status first;
     auto result = DocumentUtils::saveDocument(design, first, options);
-    if (result == Ks::IDocMgmtHandler::saveFailed) {
+    if (result == Ks::IDocMgmtHandler::saveFailed && !options.dialogs) {
         options.dialogs = true;
         result = DocumentUtils::saveDocument(design, status, options);
     } else {
@@ -410,8 +425,12 @@ bool putTablesBack(const Ks::AutoSavedFileInfo& design, Ks::Status& status) {
         const bool hasLost = table->isRecoveredFile() && table->isDirty();
         if (hasLost && ((table->transactionMgr()->canUndo() && !maySave(table, design)) ||
                         !saveInFormerPlace(table, status))) {
-            if (status.isOk())
+            if (status.isOk()) {
                 status += Ks::LongWork::cancelled();
+                status.addError(localizedString("ConfigurationsNotSaved",
+                                                "%1% was not recovered, since %2% was not saved.",
+                                                design.fileName, Ks::DesignStates::get()->shownName(*table)));
+            }
             return false;
         }
         if (const auto save = Ks::CloudService::awaitLastSave(lineage, status); !save.isInProject()) {
@@ -448,16 +467,20 @@ Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFile
 }
 
 /// The open designs that the copies replace, and which other designs may show as components. A component with
-/// changes that were never saved isn't replaced: its copy remains in the list.
+/// changes that were never saved isn't replaced: its copy remains in the list. The copies of lost versions
+/// were all made together, so not all of them are components.
 std::vector<Ks::StrongRef<Ks::Document>> openOriginals(
-    const Ks::IString& design, const Ks::CrashRecoveryLinkResolver::Copies& components) {
+    const Ks::AutoSavedFileInfo& design, const Ks::IString& original,
+    const Ks::CrashRecoveryLinkResolver::Copies& components) {
+    const auto shown = shownCopies(design);
     const auto* const documents = Ks::DocumentMgr::get();
     std::vector<Ks::StrongRef<Ks::Document>> open;
-    if (Ks::Document* const document = documents->document(design))
+    if (Ks::Document* const document = documents->document(original))
         open.emplace_back(document);
     for (const auto& [file, copy] : components) {
         if (Ks::Document* const component = documents->document(copy.oriSourceFile);
-            component && Ks::CloudService::hasOnlySavedWork(*component))
+            component && (shown.contains(file) || !copy.isLostVersion) &&
+            Ks::CloudService::hasOnlySavedWork(*component))
             open.emplace_back(component);
     }
     return open;
@@ -476,14 +499,14 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
         fetchInserted(file);
     if (!isLeft(copy))
         return nullptr;
-    for (const auto& open : openOriginals(params.filePath, components)) {
+    for (const auto& open : openOriginals(copy, params.filePath, components)) {
         if (open->isOpen() && !mayReplace(open.get(), status))
             return nullptr;
     }
     if (!session.goesOn(status))
         return nullptr;
     // Closes those that are still open as components of other designs, which will show the copies.
-    const auto shownByOthers = openOriginals(params.filePath, components);
+    const auto shownByOthers = openOriginals(copy, params.filePath, components);
     for (const auto& open : shownByOthers)
         open->close();
     params.document = openFileFromCrashRecovery(copy, std::move(components), params, status);

@@ -2,6 +2,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/Links.h"
@@ -857,6 +858,34 @@ TEST_P(RecoveryOfAShownComponent, ReplacesEverySaveButNoUnsavedWork) {
 INSTANTIATE_TEST_SUITE_P(States, RecoveryOfAShownComponent,
                          testing::Values("stored", "waiting", "cancelled", "cancelled, with a tab", "changed",
                                          "recovered"));
+
+TEST_F(Recovery, OfALostVersionReplacesOnlyWhatItShows) {
+    for (const bool isShown : {false, true}) {
+        SCOPED_TRACE(isShown ? "a component at a lower level is open" : "another design is open");
+        const HString suffix = isShown ? " A" : " B";
+        const HString lever = ToHString(design("Lever" + suffix)->lineageId()),
+                      pin = ToHString(design("Pin" + suffix)->lineageId());
+        design("Rig" + suffix, {shown()});
+        const HString top = ToHString(design("Top" + suffix, {shown()})->lineageId());
+        closeAll();
+        for (const HString& lost : {lever, pin, top}) {
+            const auto cached = CloudService::CloudFileStore::get()->fileById(lost);
+            AutoSavedFileInfo copy = CloudService::recoveryOf(*cached);
+            copy.contextFolderName = L"lost" + ToIString(suffix);
+            copy.isLostVersion = true;
+            ASSERT_TRUE(keepForRecovery(cached->localPath, copy).isOk());
+        }
+        const StrongRef<Document> meanwhile(open(isShown ? pin : lever));
+        if (isShown)
+            run("Test.Answer Recover");
+        run("AutoSave.RecoveryByName \"Top" + suffix + "\"");
+        EXPECT_EQ(meanwhile->isOpen(), !isShown);
+        EXPECT_EQ(documents->documentsByLineage(ToIString(pin)).size(), 1u);
+        closeAll();
+        for (const auto& left : autoSave->getAllRecoverFiles())
+            autoSave->deleteARecoveryFile(left.autoSavedFile);
+    }
+}
 
 TEST_F(Recovery, ABackupOfAnAssemblyIncludesAComponentThatHasATabToo) {
     const HString pin = ToHString(design("Pin")->lineageId());
