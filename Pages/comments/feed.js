@@ -103,10 +103,10 @@ const showSaving = () => cover(place, { icon: "spinner", text: text("Save in pro
 /** The panel gets the keyboard when the user opens it to write a comment. */
 const beginWriting = () => document.activeElement === document.body && writing.querySelector("textarea")?.focus();
 
-function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEarlierVersion } }) {
+function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEarlierVersion, configurations = [] } }) {
     app.versionUrn = documentUri;
     const draft = isEarlierVersion ? documentUri : lineageUri;
-    if (documentUri && draft === app.draft) return;
+    if (documentUri && draft === app.draft) return configurations.forEach(moveDraft);
     // Save As Latest makes the earlier version in the tab the latest one, and the user goes on writing.
     const former = app.design === lineageUri && app.draft;
     clear();
@@ -115,6 +115,7 @@ function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEa
     app.design = lineageUri;
     app.draft = draft;
     if (former) moveDraft(former);
+    configurations.forEach(moveDraft);
     put(writing, commentEditor());
     if (document.hasFocus()) beginWriting();
     put(heading, make("h2", { className: "grow" }, text("Activity")), iconButton("refresh", text("Refresh"), refresh));

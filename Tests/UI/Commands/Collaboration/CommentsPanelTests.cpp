@@ -251,6 +251,27 @@ TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
     waitUntil([&] { return kept() == L"[]"; });
 }
 
+TEST_F(CommentsPanel, AnUnsentCommentStaysWithADesignThatIsConverted) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    write(*page, ".writing", "Too thin");
+    closeAll();
+    run("Store.Colleague convert Bracket");
+    activate(open(item("Bracket", home).id));
+    page->expect("find('.writing textarea')?.value", "Too thin");
+
+    // The user converts another one himself.
+    Document* const plate = design("Plate");
+    page->expect("find('.writing textarea')?.value", "");
+    write(*page, ".writing", "Too thick");
+    run("Configurations.Add Full");
+    run("Configurations.Show Full Block off");
+    ScriptedAnswers::get()->add(L"OK");
+    save(plate);
+    ASSERT_TRUE(plate->isConfiguredDesign());
+    page->expect("find('.writing textarea')?.value", "Too thick");
+}
+
 TEST_F(CommentsPanel, WhoeverLeavesIsAskedAboutCommentsThatHaveNotArrived) {
     const auto isAsked = [] { return QTShutdownMenu(nullptr).hasEntries(); };
     auto& drafts = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});

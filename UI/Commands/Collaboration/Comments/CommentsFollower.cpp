@@ -4,6 +4,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
@@ -113,12 +114,21 @@ void CommentsFollower::sendDocumentInfo(const HString& event) {
     if (!panel_.jsObject() || !document || !document->activeAsset())
         return;
     const auto file = cloudFileOf(document->path());
+    const bool isEarlier = Ks::EarlierVersions::isEarlierVersion(*document);
     const JSONNode json;
     json["whileSaving"] = file && file->isUploading();
     json["documentInfo"]["documentUri"] = file ? file->versionUrn : "";
     json["documentInfo"]["lineageUri"] = file ? file->lineageUrn : "";
-    json["documentInfo"]["isEarlierVersion"] = Ks::EarlierVersions::isEarlierVersion(*document);
+    json["documentInfo"]["isEarlierVersion"] = isEarlier;
     json["documentInfo"]["docTypeName"] = document->documentType()->identifier();
+    // The first configuration may be a standard design that was converted. What the user has begun to write
+    // about it belongs to the configured design now, unless he still looks at the configuration.
+    if (file && !isEarlier) {
+        for (const auto& [row, configuration] : Ks::Store::configurationsOf(file->lineageUrn)) {
+            if (!CommentsHandler::openDesign(configuration.id))
+                json["documentInfo"]["configurations"].push_back(configuration.id);
+        }
+    }
     panel_.sendJavascriptEvent(event, json.stringify());
 }
 

@@ -137,7 +137,7 @@ MovedComponents::~MovedComponents() {
 
 void MovedComponents::follow(Ks::Document& document) {
     const Designs moved = movedDesigns();
-    if (moved.empty())
+    if (moved.empty() || Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(document.path())))
         return;
     const auto components = Ks::Utility::getTopologicallySortedChildren(&document);
     std::vector<Ks::StrongRef<Ks::Document>> holders(components.begin(), components.end());
@@ -357,11 +357,18 @@ public:
 
 const InPlaceCreatedXRefSaver saver;
 
-/// Later saves of a design may lack the same changes to its components.
-class LaterSaves : public Ks::DocumentEventSite {
+/// Looks after designs whose components have changes that could only be saved elsewhere.
+class IncompleteDesigns : public Ks::DocumentEventSite {
 public:
-    LaterSaves() { Ks::DocumentEventSource::get()->subscribe(this); }
+    IncompleteDesigns() { Ks::DocumentEventSource::get()->subscribe(this); }
 
+    /// The design is being inserted into another one.
+    void documentOpenedInBackground(Ks::DocumentEvent& event) override {
+        if (event.timing() == Ks::Event::after)
+            MovedComponents::follow(*event.document());
+    }
+
+    /// Later saves of a design may lack the same changes to its components.
     void documentSaved(Ks::DocumentEvent& event) override {
         const Ks::Document& design = *event.document();
         const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design.path()));
@@ -375,7 +382,7 @@ public:
     }
 };
 
-const LaterSaves laterSaves;
+const IncompleteDesigns incompleteDesigns;
 
 }  // namespace
 }  // namespace Ku::Commands::Utils

@@ -715,13 +715,18 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
     closeAll();
     for (const HString role : {"editor", "reader"}) {
         run("Store.Colleague role Rig " + role);
-        const Document* const top = open(item("Top", home).id);
-        const Document* const rig = root(top)->instances().front()->linkInfo()->toDocument();
-        const Document* const shownPin = root(rig)->instances().front()->linkInfo()->toDocument();
-        EXPECT_EQ(ToHString(shownPin->lineageId()), item("Pin", home).id);
-        EXPECT_EQ(root(shownPin)->bodies().size(), 2u);
-        EXPECT_EQ(rig->isDirty(), role == "editor") << "closing Top mustn't ask about what can't be saved";
-        closeAll();
+        for (const bool isInserted : {false, true}) {
+            const Document* const top = isInserted ? newDesign(L"New") : open(item("Top", home).id);
+            if (isInserted)
+                run("Commands.Start VeltraImportCommand DashboardImportFile string::" + item("Rig", home).id);
+            const Document* const rig = root(top)->instances().front()->linkInfo()->toDocument();
+            const Document* const shownPin = root(rig)->instances().front()->linkInfo()->toDocument();
+            EXPECT_EQ(ToHString(shownPin->lineageId()), item("Pin", home).id);
+            EXPECT_EQ(root(shownPin)->bodies().size(), 2u);
+            EXPECT_EQ(rig->isDirty(), role == "editor")
+                << "closing Top mustn't ask about what can't be saved";
+            closeAll();
+        }
     }
 }
 
