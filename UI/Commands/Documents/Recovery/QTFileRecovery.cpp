@@ -60,7 +60,7 @@ Ks::IString folderOf(const Ks::AutoSavedFileInfo& info) {
                                  : Ks::IString();
 }
 
-/// Expires when the user has closed the list that `offer` has shown.
+/// Expires when the user has closed the list that `offer` has shown, and what he has chosen is open.
 std::weak_ptr<bool> offered;
 
 }  // namespace
@@ -283,9 +283,9 @@ void QTFileRecovery::switchToDocumentHub(const std::vector<Row>& rows) {
         context.addArgument("name", Ks::ToIString(hub->name()));
         CommandMgr::get()->executeCommand(L"UserHubsCommand", context);
     }
-    // UserHubsCommand only queues the switch. This task runs after it.
+    // UserHubsCommand only queues the switch. This task runs after it, and keeps the offer alive until then.
     Ks::Application::get()->tasks()->add(
-        [copies, hub] {
+        [copies, hub, offer = offered.lock()] {
             if (!hub || Ks::CloudBrowser::Browser::get()->currentHubId() == hub->id())
                 OpenDocumentUtil::openRecoveryFiles(copies);
             else {
