@@ -110,7 +110,11 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     // The upload queue is asked before the service. If it were asked afterwards and the upload arrived in
     // between, neither would know the file.
     const auto waiting = replaceExisting ? waitingFile(folder, name, extension) : std::nullopt;
+    const auto arriving =
+        CloudBrowser::arrivingItems(itemId.empty() ? std::vector<QueueItem>() : data_->queue.items(itemId));
     std::optional<Store::Item> existing = service().item(itemId);
+    if (!existing && !arriving.empty())
+        existing = arriving.front();
     if (!existing && replaceExisting)
         existing = waiting ? service().item(waiting->lineageUrn)
                            : service().itemByName(folder, ToHString(name), extension);
@@ -136,9 +140,10 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         return !refuses(data_->queue.add(item)) && answer(item.lineageUrn, item.name, sourceOf(item));
     }
 
-    CloudFile file = existing ? describe(*existing) : newFile(source, arguments, name);
-    if (waiting && !existing)
-        file.lineageUrn = waiting->lineageUrn;
+    const bool hasArrived = existing && existing->tipVersion > 0;
+    CloudFile file = hasArrived ? describe(*existing) : newFile(source, arguments, name);
+    if (existing || waiting)
+        file.lineageUrn = existing ? existing->id : waiting->lineageUrn;
     if (refuses(data_->importCopy(source, arguments, file)))
         return false;
     if (std::error_code ignored; temporaryFile)

@@ -11,7 +11,6 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Data/Documents/AutoSave.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
@@ -19,6 +18,7 @@
 #include "UI/Commands/Cloud/Teams/TeamSwitcher.h"
 #include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
 #include "UI/Commands/Dashboard/DashboardLog.h"
+#include "UI/Commands/Documents/Recovery/QTFileRecovery.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 #include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 #include "UI/Commands/Widgets/QTCoachMarks.h"
@@ -51,25 +51,6 @@ Ks::Option<Ks::IString>& offlineUrlOption() {
 /// Whether a user is signed in and a hub is selected. The page needs both.
 bool hasSession() {
     return Ks::CloudService::CloudFileStore::get()->isSignedIn() && Browser::get()->currentTenant();
-}
-
-/// Lists the backups that a crash has left. If the user has seen that list before, he only gets a notice.
-void offerRecovery() {
-    // The mark of the last sign-out, which nothing in the program reads.
-    std::error_code ignored;
-    fs::remove(Ks::PathInfo::crashRecoveryDirectory() / "VeltraClosed.txt", ignored);
-    const bool asks = Ks::AutoSaveController::get()->needToShowDocumentRecoveryDialog() &&
-                      !ScriptedAnswers::get()->automated();
-    Ks::Application::get()->tasks()->add(Ks::LambdaTask::make(
-        [asks] {
-            // Waits until other dialogs are closed. One of them may explain the crash.
-            if (asks && QGuiApplication::modalWindow())
-                return false;
-            Ks::TextCommandMgr::get()->executeCommandWithoutOutput(asks ? L"AutoSave.ShowCrashRecoveryDialog"
-                                                                        : L"AutoSave.NotifyAutoSavedFiles");
-            return true;
-        },
-        "Ku::AutoSaveRecoveryNotifyTask"));
 }
 
 }  // namespace
@@ -264,7 +245,7 @@ void MainDashboardController::doStartupWork() {
         return;
     QTJobManagerDlg::get();
     Ks::DownloadManager::get()->sendResumeEvent();
-    offerRecovery();
+    QTFileRecovery::offer();
 }
 
 // ---- the session

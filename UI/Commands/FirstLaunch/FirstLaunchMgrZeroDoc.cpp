@@ -116,8 +116,8 @@ bool FirstLaunchMgr::ensureStartupDocument(bool force) {
     const bool showsDesign = !force && !startsAtHome;
     if ((startsAtHome && Options::isZeroDocSupported()) || NewDocumentCmd::isCreateNewDocTaskInQueue())
         return showsDesign;
-    NewDocumentCmd::executeCreateNewDocumentTask(
-        {.inMainQueue = false, .defaultWithoutPrompt = true, .showHomeTab = !showsDesign});
+    // Waits in the main queue, where the session first offers what can be recovered after a crash.
+    NewDocumentCmd::executeCreateNewDocumentTask({.defaultWithoutPrompt = true, .showHomeTab = !showsDesign});
     // If the user hasn't chosen a default type, a prompt over the new design offers the choice.
     auto* const kinds = NewDocumentHandler::getInstance();
     kinds->setShouldShowNonModalPrompt(

@@ -17,6 +17,7 @@
 #include "UI/Commands/Documents/New/DocumentTypeReplay.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/New/NewDocumentHandler.h"
+#include "UI/Commands/Documents/Recovery/QTFileRecovery.h"
 #include "UI/Commands/FirstLaunch/FirstLaunch.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
@@ -90,7 +91,7 @@ CreateNewDocTask::Readiness CreateNewDocTask::readiness() const {
     if (!signedIn || OperationContext::isOperationActive(OperationContext::eUserLoggingOut) ||
         OperationContext::isOperationActive(OperationContext::eReopeningDocument))
         return Readiness::later;
-    return Readiness::ready;
+    return wanted_.skipIfNotZeroDoc && QTFileRecovery::isOffering() ? Readiness::later : Readiness::ready;
 }
 
 /// Returns false when the user has cancelled.
@@ -115,6 +116,8 @@ bool CreateNewDocTask::onExecute() {
         return true;
     switch (readiness()) {
         case Readiness::never:
+            // The question about the kind belongs to the design that isn't needed any more.
+            NewDocumentHandler::getInstance()->setShouldShowNonModalPrompt(false);
             return true;
         case Readiness::later:
             return false;

@@ -110,18 +110,33 @@ void fetchFromProjects(const Ks::Document& document) {
     document.linkMgr()->resolve(gaps);
 }
 
+/// Leads the link to its design if that lies beside the file that the user has chosen for another link, since
+/// components are often moved together.
+bool findBeside(const Ks::IString& chosen, Ks::LinkInfo& link) {
+    if (chosen.empty() || link.toPath().empty())
+        return false;
+    const auto file = Ks::ToIString(Ks::toPath(chosen).parent_path() / Ks::toPath(link.toPath()).filename());
+    const Ks::HString lineage = Ks::DesignFile::readLineage(file);
+    if (lineage.empty() || lineage != Ks::ToHString(link.lineageId()))
+        return false;
+    link.toPath(file);
+    return true;
+}
+
 /// Lets the user choose replacements for missing designs of a local file. Returns false when a required one
 /// is still missing.
 bool replaceMissing(Ks::Document* document, Ks::Status& status) {
     fetchFromProjects(*document);
     if (!isStillOpen(*document, status))
         return false;
+    Ks::IString replacement;
     for (const auto& link : missingLinks(*document)) {
+        if (findBeside(replacement, *link))
+            continue;
         MessageBox::information(
             localizedString("LinkedFileNoLongerAvailable",
                             "Referenced Model is no longer accessible, please select a new Model") +
             L"<br><b>" + Ks::Strings::sanitizeName(nameOf(*link)) + L"</b>");
-        Ks::IString replacement;
         const auto filter = localizedString("VeltraArchiveDesc", "Varnholt Veltra Archive Files (*.v3d)");
         const bool isChosen = document->isOpen() && Ku::FileDialog::getFilenameForOpen(filter, replacement);
         if (!isStillOpen(*document, status))

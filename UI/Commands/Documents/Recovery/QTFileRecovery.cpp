@@ -1,7 +1,10 @@
 #include "UI/Commands/Documents/Recovery/QTFileRecovery.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/DialogTitle.h"
@@ -12,6 +15,7 @@
 #include "UI/Commands/Documents/Recovery/AutoSaveWorkflowTracker.h"
 #include "UI/Commands/Support/Localized.h"
 
+#include <QtGui/QGuiApplication>
 #include <QtGui/QShortcut>
 #include <QtGui/QTextDocument>
 #include <QtWidgets/QHeaderView>
@@ -50,7 +54,42 @@ Ks::IString resolveHubName(const Ks::AutoSavedFileInfo& info) {
                : info.docHubName;
 }
 
+/// Returns the folder of a design that is a file of this computer. Empty for other designs.
+Ks::IString folderOf(const Ks::AutoSavedFileInfo& info) {
+    return info.docHubId.empty() ? Ks::ToIString(Ks::toPath(info.oriSourceFile).parent_path())
+                                 : Ks::IString();
+}
+
+/// Expires when the user has closed the list that `offer` has shown, and what he has chosen is open.
+std::weak_ptr<bool> offered;
+
 }  // namespace
+
+void QTFileRecovery::offer() {
+    if (isOffering())
+        return;
+    // The mark of the last sign-out, which nothing in the program reads.
+    std::error_code ignored;
+    std::filesystem::remove(Ks::PathInfo::crashRecoveryDirectory() / "VeltraClosed.txt", ignored);
+    const auto asks =
+        std::make_shared<bool>(Ks::AutoSaveController::get()->needToShowDocumentRecoveryDialog() &&
+                               !ScriptedAnswers::get()->automated());
+    offered = asks;
+    Ks::Application::get()->tasks()->add(Ks::LambdaTask::make(
+        [asks] {
+            // Waits until other dialogs are closed. One of them may explain the crash.
+            if (*asks && QGuiApplication::modalWindow())
+                return false;
+            Ks::TextCommandMgr::get()->executeCommandWithoutOutput(*asks ? L"AutoSave.ShowCrashRecoveryDialog"
+                                                                         : L"AutoSave.NotifyAutoSavedFiles");
+            return true;
+        },
+        "Ku::AutoSaveRecoveryNotifyTask"));
+}
+
+bool QTFileRecovery::isOffering() {
+    return !offered.expired();
+}
 
 QTFileRecovery::QTFileRecovery(QWidget* parent)
     : QTFrameWindow(parent),
@@ -130,6 +169,7 @@ void QTFileRecovery::makeTable() {
     // This padding and the view's own margin align the cells with their headers.
     table_->setStyleSheet("QTableView::item { padding: 0 5px; border: none; }");
     table_->setWordWrap(false);
+    table_->setTextElideMode(Qt::ElideMiddle);
     table_->setHorizontalHeaderLabels({localizedQString("crashRecoveryFileColumn", "File Name"),
                                        localizedQString("crashRecoveryRecoveryDateColumn", "Recovered Date"),
                                        localizedQString("crashRecoveryTableHubColumn", "Hub")});
@@ -155,12 +195,21 @@ void QTFileRecovery::onUpdateList() {
             table_->setItem(i, column, new QTableWidgetItem(Ks::toQString(text)));
             return table_->item(i, column);
         };
-        const Ks::IString tip =
+        Ks::IString tip =
             hub.empty()
                 ? localizedString("AutoSavedToolTipWithoutHubName", "%1% \n%2%", info.fileNameWithExt, time)
                 : localizedString("AutoSavedToolTipWithHubName", "%1% \n%2% \nTeam: %3%",
                                   info.fileNameWithExt, time, hub);
-        cell(0, info.fileNameWithExt)->setToolTip(Qt::convertFromPlainText(Ks::toQString(tip)));
+        Ks::IString name = info.fileNameWithExt;
+        if (const Ks::IString folder = folderOf(info); !folder.empty()) {
+            tip += L"\n" + folder;
+            // Files of the same name are told apart by their folders.
+            if (std::ranges::any_of(rows_, [&](const Row& other) {
+                    return other.info.fileNameWithExt == name && folderOf(other.info) != folder;
+                }))
+                name += L" (" + folder + L")";
+        }
+        cell(0, name)->setToolTip(Qt::convertFromPlainText(Ks::toQString(tip)));
         cell(1, time);
         const bool isPersonal = personal && personal->id() == info.docHubId;
         auto* const hubCell =
@@ -234,9 +283,9 @@ void QTFileRecovery::switchToDocumentHub(const std::vector<Row>& rows) {
         context.addArgument("name", Ks::ToIString(hub->name()));
         CommandMgr::get()->executeCommand(L"UserHubsCommand", context);
     }
-    // UserHubsCommand only queues the switch. This task runs after it.
+    // UserHubsCommand only queues the switch. This task runs after it, and keeps the offer alive until then.
     Ks::Application::get()->tasks()->add(
-        [copies, hub] {
+        [copies, hub, offer = offered.lock()] {
             if (!hub || Ks::CloudBrowser::Browser::get()->currentHubId() == hub->id())
                 OpenDocumentUtil::openRecoveryFiles(copies);
             else {

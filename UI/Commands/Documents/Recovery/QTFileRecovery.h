@@ -15,6 +15,12 @@ public:
     explicit QTFileRecovery(QWidget* parent);
     ~QTFileRecovery() override;
 
+    /// Lists the backups that a crash has left. If the user has seen that list before, he only gets a notice.
+    static void offer();
+    /// Whether this list waits until other dialogs are closed, or is open. The user may then need no new
+    /// design.
+    static bool isOffering();
+
     /// The client ID of the notice that opens this dialog.
     static constexpr const wchar_t* notificationClientID = L"AutoSaveNotification";
     static void clearRecoverySaveAvailableNotifications();

@@ -511,6 +511,25 @@ TEST_F(Copies, ReferToNoOriginalThatWasCopiedWithThem) {
     EXPECT_EQ(LinkedDesigns::outOfDateLinks(*open(item("Outdated", whole).id)).size(), 1u);
 }
 
+TEST_F(Copies, ShowAllComponentsAfterALinkWasLedToAnotherDesign) {
+    Document* const pin = design("Pin");
+    Document* const bolt = design("Bolt");
+    Document* const rig = design("Rig", {pin, bolt});
+    LinkMgr& links = *rig->linkMgr();
+    // As after Save As of the first component, and another insertion of the original.
+    links.updateLinkName(links.linkInfo(pin->lineageId()), pin->lineageId() + L"+");
+    links.updateLinkName(links.linkInfo(bolt->lineageId()), pin->lineageId());
+    addBody(rig, L"Rib", 2);
+    const HString id = save(rig);
+    closeAll();
+    const HString target = folder("Copy");
+    ASSERT_TRUE(transfer(false, request(id, R"(, "includes": ["XREFS"])"), target).isOk());
+    std::set<HString> shown;
+    for (const Store::Reference& reference : service.references(item("Rig", target).tipVersionId()))
+        shown.insert(reference.toItemId);
+    EXPECT_EQ(shown, (std::set{item("Pin", target).id, item("Bolt", target).id}));
+}
+
 TEST_F(Copies, OfAnEarlierVersionHaveDrawingsThatAreUpToDate) {
     Document* const pin = design("Pin");
     Document* const crane = design("Crane", {pin});

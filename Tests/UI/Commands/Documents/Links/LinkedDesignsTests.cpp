@@ -28,6 +28,7 @@
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Web/IJavaScriptHandler.h"
 #include "UI/Client/Web/JavaScriptObject.h"
@@ -1570,6 +1571,44 @@ TEST_F(LinkedDesignsTest, NewComponentsOfAFileLieBesideItAndAreFoundWhenTheirFol
     run("Test.Answer Save");
     run("Document.Close");
     EXPECT_TRUE(std::filesystem::exists(renamed / "Lid.v3d"));
+}
+
+TEST_F(LinkedDesignsTest, ComponentsThatWereMovedTogetherAreFoundWithOneOfThem) {
+    namespace fs = std::filesystem;
+    const auto folder = Tests::newFolder(), assembly = folder / "Rig/Rig.v3d";
+    for (const char* name : {"Parts", "Rig"})
+        fs::create_directory(folder / name);
+    newDesign(L"Untitled");
+    for (const char* name : {"Cap", "Lid", "Pin"})
+        run(std::string("Document.NewComponentInPlace ") + name);
+    run("Document.Save \"" + (folder / "Parts/Rig.v3d").string() + '"');
+    closeAll();
+    fs::rename(folder / "Parts/Rig.v3d", assembly);
+    fs::rename(folder / "Parts", folder / "Moved");
+
+    const auto open = [&](std::initializer_list<IString> answers) {
+        for (const IString& answer : answers)
+            Ku::ScriptedAnswers::get()->add(answer);
+        run("Document.Open \"" + assembly.string() + '"');
+        std::set<IString> names;
+        for (const auto* instance : root(documents->document(ToIString(assembly)))->instances()) {
+            if (instance->targetComponent())
+                names.insert(instance->targetComponent()->asset()->document()->displayName());
+        }
+        EXPECT_THAT(names, ElementsAre(L"Cap", L"Lid", L"Pin"));
+    };
+    // The program asks for the component whose link comes first.
+    const auto asked = std::ranges::min(LinkMgr::readLinksFromDisk(ToIString(assembly)), {},
+                                        [](const auto& link) { return link->name(); });
+    open({L"OK", ToIString(folder / "Moved" / toPath(asked->toPath()).filename()), L"Open"});
+    run("Document.Save");
+    closeAll();
+    open({});  // The user has agreed to the other folder.
+    closeAll();
+    auto& agreed = Ku::UIInternalOptionGroup::get()->option<IString>("FilesElsewhere", L"{}");
+    agreed(toQString(agreed()).replace("/Pin.v3d\"", "/Old.v3d\"").toStdWString());
+    EXPECT_NE(attempt("Document.Open \"" + assembly.string() + '"').code, 0)
+        << "the user hasn't agreed to show this file";
 }
 
 TEST_F(LinkedDesignsTest, AChangedPartIsKeptThoughAColleagueTakesItOutOfItsComponent) {

@@ -14,10 +14,13 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Commands/Documents/New/NewDocumentCommand.h"
+#include "UI/Commands/Documents/Recovery/QTFileRecovery.h"
 
 #include <QtCore/QTimer>
 #include <QtTest/QTest>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QTableWidget>
 
 using namespace Ks;
 using CloudBrowser::Browser;
@@ -1224,6 +1227,52 @@ TEST_F(Recovery, FindsTheCopyOfAFileWhateverPathLeadsThere) {
     Ku::ScriptedAnswers::get()->add(L"Yes");
     run("KuCommands.OpenDocCmd " + (link / "Lever.v3d").string());
     EXPECT_EQ(PartNumbers::of(*shown()), L"L-2");
+}
+
+TEST_F(Recovery, ComesBeforeTheDesignOfAStartWithoutHomeTab) {
+    run("Test.OverrideLaunchParameters HomeAvailable off");
+    for (const bool recovers : {true, false}) {
+        edit(newDesign(L"Lever"), "L-2");
+        crash(shown());
+        // The data panel may be offering them as well, after loading.
+        Tests::waitUntil([] { return !Ku::QTFileRecovery::isOffering(); });
+        // While this dialog is open, the list of recovery copies waits.
+        QDialog other;
+        other.setModal(true);
+        other.show();
+        Ku::ScriptedAnswers::get()->automated(false);
+        Ku::QTFileRecovery::offer();
+        Ku::ScriptedAnswers::get()->automated(true);
+        run("Test.LaunchZeroDocFlow");
+        waitFor([] { return false; }, 100);
+        EXPECT_EQ(documents->documents(), 0);
+        if (recovers)
+            newDesign(L"Recovered");
+        other.hide();
+        Tests::waitUntil([] { return !Ku::Commands::NewDocumentCmd::isCreateNewDocTaskInQueue(); });
+        ASSERT_EQ(documents->documents(), 1);
+        EXPECT_EQ(documents->document(0)->displayName() == L"Recovered", recovers);
+    }
+    run("Test.OverrideLaunchParameters HomeAvailable reset");
+}
+
+TEST_F(Recovery, TellsFilesOfTheSameNameApart) {
+    std::vector<HString> expected{"Plate.v3d"};
+    for (const char* name : {"Lever", "Lever", "Plate"}) {
+        const HString folder = Tests::newFolder().string();
+        newDesign(ToIString(HString(name)));
+        run("Document.Save " + folder + '/' + name + ".v3d");
+        edit(shown(), "N-2");
+        crash(shown());
+        if (name == HString("Lever"))
+            expected.push_back("Lever.v3d (" + folder + ')');
+    }
+    const Ku::QTFileRecovery dialog(nullptr);
+    const auto* const table = dialog.findChild<QTableWidget*>("List");
+    std::vector<HString> names;
+    for (int row = 0; row < table->rowCount(); ++row)
+        names.push_back(table->item(row, 0)->text().toStdString());
+    EXPECT_THAT(names, testing::UnorderedElementsAreArray(expected));
 }
 
 TEST_F(Recovery, KeepsAPartApartFromACopyOfItsFile) {

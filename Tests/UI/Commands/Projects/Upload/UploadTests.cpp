@@ -528,6 +528,19 @@ TEST_F(Upload, ANewVersionOnItsWayIsAwaitedByThoseWhoNeedTheDesignAndNotUndoneUn
     EXPECT_EQ(versionOf(open(id)), 5);
     run("Store.Colleague unlock Wedge");
     waitForUploads();
+
+    // The design's first save still waits, and the file follows it.
+    closeAll();
+    run("KuCommands.WorkOffline 1");
+    Document* const lid = newDesign(L"Lid");
+    run("Dashboard.SaveCmd Mine Lid");
+    const HString unsent = ToHString(lid->lineageId());
+    closeAll();
+    EXPECT_TRUE(start(wedge, {{"reImport", "true"}, {"dmsId", unsent}}).isOk());
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    ASSERT_TRUE(service.item(unsent));
+    EXPECT_EQ(service.item(unsent)->tipVersion, 2);
 }
 
 TEST_F(Upload, AnAssemblyAmongManyFoldersFindsItsOwnPartsAndMovesNone) {
