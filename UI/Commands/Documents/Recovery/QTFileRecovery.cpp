@@ -60,8 +60,18 @@ Ks::IString folderOf(const Ks::AutoSavedFileInfo& info) {
                                  : Ks::IString();
 }
 
-/// Expires when the user has closed the list that `offer` has shown, and what he has chosen is open.
-std::weak_ptr<bool> offered;
+/// A task keeps one until the user has closed the list of backups, and what he has chosen is open.
+class Offer {
+public:
+    Offer() { ++offers_; }
+    Offer(const Offer&) : Offer() {}
+    Offer& operator=(const Offer&) = delete;
+    ~Offer() { --offers_; }
+    static bool isAny() { return offers_ > 0; }
+
+private:
+    static inline int offers_ = 0;
+};
 
 }  // namespace
 
@@ -71,24 +81,22 @@ void QTFileRecovery::offer() {
     // The mark of the last sign-out, which nothing in the program reads.
     std::error_code ignored;
     std::filesystem::remove(Ks::PathInfo::crashRecoveryDirectory() / "VeltraClosed.txt", ignored);
-    const auto asks =
-        std::make_shared<bool>(Ks::AutoSaveController::get()->needToShowDocumentRecoveryDialog() &&
-                               !ScriptedAnswers::get()->automated());
-    offered = asks;
+    const bool asks = Ks::AutoSaveController::get()->needToShowDocumentRecoveryDialog() &&
+                      !ScriptedAnswers::get()->automated();
     Ks::Application::get()->tasks()->add(Ks::LambdaTask::make(
-        [asks] {
+        [asks, offer = Offer()] {
             // Waits until other dialogs are closed. One of them may explain the crash.
-            if (*asks && QGuiApplication::modalWindow())
+            if (asks && QGuiApplication::modalWindow())
                 return false;
-            Ks::TextCommandMgr::get()->executeCommandWithoutOutput(*asks ? L"AutoSave.ShowCrashRecoveryDialog"
-                                                                         : L"AutoSave.NotifyAutoSavedFiles");
+            Ks::TextCommandMgr::get()->executeCommandWithoutOutput(asks ? L"AutoSave.ShowCrashRecoveryDialog"
+                                                                        : L"AutoSave.NotifyAutoSavedFiles");
             return true;
         },
         "Ku::AutoSaveRecoveryNotifyTask"));
 }
 
 bool QTFileRecovery::isOffering() {
-    return !offered.expired();
+    return Offer::isAny();
 }
 
 QTFileRecovery::QTFileRecovery(QWidget* parent)
@@ -283,9 +291,9 @@ void QTFileRecovery::switchToDocumentHub(const std::vector<Row>& rows) {
         context.addArgument("name", Ks::ToIString(hub->name()));
         CommandMgr::get()->executeCommand(L"UserHubsCommand", context);
     }
-    // UserHubsCommand only queues the switch. This task runs after it, and keeps the offer alive until then.
+    // UserHubsCommand only queues the switch. This task runs after it.
     Ks::Application::get()->tasks()->add(
-        [copies, hub, offer = offered.lock()] {
+        [copies, hub, offer = Offer()] {
             if (!hub || Ks::CloudBrowser::Browser::get()->currentHubId() == hub->id())
                 OpenDocumentUtil::openRecoveryFiles(copies);
             else {
