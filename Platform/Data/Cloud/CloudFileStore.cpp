@@ -287,6 +287,10 @@ std::vector<CloudFile> CloudFileStore::files() const {
     return data_->cache.files();
 }
 
+std::vector<CloudFile> CloudFileStore::filesWith(const char* argument) const {
+    return data_->cache.filesWith(argument);
+}
+
 std::vector<CloudFile> CloudFileStore::files(const HString& lineageUrn) const {
     return data_->cache.files(lineageUrn);
 }

@@ -72,6 +72,8 @@ public:
     /// kept.
     void change(const Path& file, const std::function<void(CloudFile&)>& change);
     std::vector<CloudFile> files() const;
+    /// The cached files whose `openArguments` have this key. Takes less time than looking at all files.
+    std::vector<CloudFile> filesWith(const char* argument) const;
     /// All cached versions of a design, and the number of the newest one.
     std::vector<CloudFile> files(const HString& lineageUrn) const;
     std::optional<int> newestCachedVersion(const HString& lineageUrn) const;

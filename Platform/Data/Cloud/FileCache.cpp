@@ -186,6 +186,16 @@ std::vector<CloudFile> FileCache::files() const {
     return result;
 }
 
+std::vector<CloudFile> FileCache::filesWith(const char* argument) const {
+    std::lock_guard lock(mutex_);
+    std::vector<CloudFile> result;
+    for (const Entry& entry : entries_) {
+        if (entry.file.openArguments.exists(argument))
+            result.push_back(entry.file);
+    }
+    return result;
+}
+
 std::vector<CloudFile> FileCache::files(const HString& lineageUrn) const {
     std::lock_guard lock(mutex_);
     std::vector<CloudFile> result;

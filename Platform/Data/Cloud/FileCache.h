@@ -46,6 +46,8 @@ public:
     /// there is none.
     std::optional<CloudFile> byId(std::string_view urn) const;
     std::vector<CloudFile> files() const;
+    /// The files whose `openArguments` have this key.
+    std::vector<CloudFile> filesWith(const char* argument) const;
     /// All cached versions of a design.
     std::vector<CloudFile> files(const HString& lineageUrn) const;
     std::optional<int> newestVersion(const HString& lineageUrn) const;

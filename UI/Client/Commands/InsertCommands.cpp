@@ -9,7 +9,6 @@
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
-#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
@@ -182,15 +181,9 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
     const bool wasOpen = Ks::DocumentMgr::get()->document(path);
     Ks::Document* const component = Ks::DocumentMgr::get()->open(path, true, into->isNoGraphics(), status);
     const bool isOnlyForThis = component && !wasOpen && component->isNoUI();
-    const Ks::StrongRef<Ks::Document> design = component;
     if (isOnlyForThis)
         component->openedForReference(true);
-    // Of a configured design, only a configuration is inserted.
-    if (isOnlyForThis && !shownRow(component)) {
-        Ks::DocumentEvent event(component, Ks::Event::after);
-        Ks::DocumentEventSource::get()->fireDocumentOpenedInBackground(event);
-    }
-    // Damaged copies are downloaded again. The user may have closed the edited design meanwhile.
+    // `open` downloads a damaged copy again. The user may have closed the edited design meanwhile.
     if (component && isLeft()) {
         if (isOnlyForThis)
             component->close();
@@ -198,6 +191,7 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
     }
     // The assembly gets the configuration, so that it keeps this one when another row is activated.
     if (const Ks::Entity* const row = shownRow(component)) {
+        const Ks::StrongRef<Ks::Document> design = component;
         const Ks::HString configuration = configurationOf(*design, row, status);
         const Ks::IString lacks = Ks::CloudService::whatProjectLacks(Ks::ToHString(design->lineageId()));
         if (isOnlyForThis)

@@ -187,7 +187,6 @@ bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     // read-only.
     if (!file)
         return params.isCloud || params.readOnly || replaceMissing(document, status);
-    Ku::Commands::Utils::MovedComponents::follow(*document);
     // Online, a drawing is only opened if its design is available or deleted for good. Offline it is always
     // opened, since the design may only be missing on this computer. Other designs are shown without the
     // missing components.

@@ -92,10 +92,11 @@ MovedComponents::Target MovedComponents::targetIn(const Ks::CloudService::CloudF
 }
 
 MovedComponents::Designs MovedComponents::movedDesigns() {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
     Designs moved;
-    for (const auto& file : Ks::CloudService::CloudFileStore::get()->files()) {
-        if (file.openArguments.exists(movedFrom))
-            moved[file.openArguments[movedFrom].asHString()] = targetIn(file);
+    for (const auto& file : store->filesWith(movedFrom))
+        moved[file.openArguments[movedFrom].asHString()] = targetIn(file);
+    for (const auto& file : store->filesWith(movedSaves)) {
         for (const Ks::JSONRef& save : file.openArguments[movedSaves].children())
             moved[save.asHString()] = targetIn(file);
     }
@@ -105,7 +106,9 @@ MovedComponents::Designs MovedComponents::movedDesigns() {
 MovedComponents::MovedComponents(Ks::Document& document)
     : MovedComponents(document,
                       Ks::CloudService::isRefused(Ks::toPath(document.path())) ? movedDesigns() : Designs(),
-                      false) {}
+                      false) {
+    reopen();
+}
 
 MovedComponents::MovedComponents(Ks::Document& document, const Designs& moved, bool onlyFromDeleted)
     : document_(&document) {
@@ -131,26 +134,21 @@ MovedComponents::MovedComponents(Ks::Document& document, const Designs& moved, b
 }
 
 MovedComponents::~MovedComponents() {
-    if (!isSaved_)
-        exchange();
+    if (isSaved_)
+        return;
+    exchange();
+    reopen();
 }
 
 void MovedComponents::follow(Ks::Document& document) {
-    const Designs moved = movedDesigns();
-    if (moved.empty() || Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(document.path())))
+    const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document.path()));
+    if (!file || !file->isWorkingCopy() || document.linkMgr()->numLinks() == 0)
         return;
-    const auto components = Ks::Utility::getTopologicallySortedChildren(&document);
-    std::vector<Ks::StrongRef<Ks::Document>> holders(components.begin(), components.end());
-    holders.emplace_back(&document);
-    for (const auto& holder : holders) {
-        if (!holder->isOpen() || Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(holder->path())))
-            continue;
-        MovedComponents following(*holder, moved, true);
-        following.isSaved();
-        // Closing would otherwise warn each time of changes that can't be saved.
-        if (!following.links_.empty() && !isPlaceClosed(Ks::ToHString(holder->lineageId())))
-            holder->markChange();
-    }
+    MovedComponents following(document, movedDesigns(), true);
+    following.isSaved();
+    // Closing would otherwise warn each time of changes that can't be saved.
+    if (!following.links_.empty() && !isPlaceClosed(file->lineageUrn))
+        document.markChange();
 }
 
 void MovedComponents::keepShowing(const Ks::Document& moved, const Ks::IString& formerLineageId) {
@@ -202,6 +200,9 @@ void MovedComponents::exchange() {
         link->resolveToDocument(nullptr);
         target = former;
     }
+}
+
+void MovedComponents::reopen() {
     // A component that can't be opened is shown as a missing reference.
     Ks::Status ignored;
     if (!links_.empty())
@@ -219,9 +220,9 @@ void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
                                        isPlaceClosed(former));
     const auto lacksIt = [&](const auto& file) { return file.openArguments[savedWithout].exists(former); };
     if (isRefused || (isMoved && (Ks::DesignStates::get()->of(former).isDeleted() ||
-                                  std::ranges::any_of(store->files(), lacksIt)))) {
+                                  std::ranges::any_of(store->filesWith(savedWithout), lacksIt)))) {
         // Only the last copy takes the place of the design.
-        for (const auto& file : store->files()) {
+        for (const auto& file : store->filesWith(movedFrom)) {
             if (file.openArguments[movedFrom].asHString() == former)
                 store->change(file.localPath, [](auto& copy) { copy.openArguments.remove(movedFrom); });
         }
@@ -362,11 +363,8 @@ class IncompleteDesigns : public Ks::DocumentEventSite {
 public:
     IncompleteDesigns() { Ks::DocumentEventSource::get()->subscribe(this); }
 
-    /// The design is being inserted into another one.
-    void documentOpenedInBackground(Ks::DocumentEvent& event) override {
-        if (event.timing() == Ks::Event::after)
-            MovedComponents::follow(*event.document());
-    }
+    /// The components of the design will be opened next.
+    void documentHalfOpened(Ks::DocumentEvent& event) override { MovedComponents::follow(*event.document()); }
 
     /// Later saves of a design may lack the same changes to its components.
     void documentSaved(Ks::DocumentEvent& event) override {
