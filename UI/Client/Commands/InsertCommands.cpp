@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Transaction.h"
@@ -179,14 +180,16 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
         if (status.isError() || isLeft())
             return nullptr;
     }
-    const bool wasOpen = Ks::DocumentMgr::get()->document(path);
+    const Ks::Document* const former = Ks::DocumentMgr::get()->document(path);
+    // An open drawing loads its design, but doesn't show it.
+    const bool wasShown = former && Ks::Utility::shownDocuments().contains(former);
     Ks::Document* const component = Ks::DocumentMgr::get()->open(path, true, into->isNoGraphics(), status);
-    const bool isOnlyForThis = component && !wasOpen && component->isNoUI();
+    const bool isOnlyForThis = component && !former && component->isNoUI();
     const Ks::StrongRef<Ks::Document> design = component;
     if (isOnlyForThis)
         component->openedForReference(true);
     // Of a configured design, only a configuration is inserted.
-    if (isOnlyForThis && !shownRow(component)) {
+    if (component && !wasShown && component->isNoUI() && !shownRow(component)) {
         Ks::DocumentEvent event(component, Ks::Event::after);
         Ks::DocumentEventSource::get()->fireDocumentOpenedInBackground(event);
     }

@@ -417,8 +417,12 @@ Ks::Document* openOrShow(OpenDocumentParams& params, Ks::Status& status) {
     auto* const documents = Ks::DocumentMgr::get();
     params.document = alreadyOpen(params);
     params.alreadyOpen = params.document != nullptr;
-    if (params.alreadyOpen)
+    if (params.alreadyOpen) {
+        // An open drawing has loaded its design as it was stored.
+        if (!Ks::Utility::shownDocuments().contains(params.document))
+            Ku::Commands::Utils::MovedComponents::follow(*params.document);
         return completeOpen(params, status);
+    }
 
     if (params.activate && !SessionMgr::primarySessionMgrActive())
         SessionMgr::activate(0);
