@@ -717,6 +717,14 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
     Tests::waitUntil([&] { return names(home).size() == 4; });
     waitForUploads();
     closeAll();
+    // What is made of the stored assembly lacks the changes until that is saved again.
+    newDesign(L"New");
+    EXPECT_THAT(ToHString(attempt("Document.Derive Rig").message),
+                testing::HasSubstr("were saved elsewhere"));
+    activate(open(item("Plan", home).id));
+    EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
+                testing::HasSubstr("Rig: It lacks changes"));
+    closeAll();
     const std::map<std::string, std::function<Document*()>> ways{
         {"opened", [&] { return open(item("Rig", home).id); }},
         {"opened in an assembly",
