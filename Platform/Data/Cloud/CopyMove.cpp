@@ -100,7 +100,8 @@ public:
         const HString lineage = newLineageId();
         if (!addSuccessor(versionUrn, lineage))
             return;
-        if ((!isInProject || unsaved_.contains(item->id)) && version->number == item->tipVersion)
+        if ((!isInProject || unsaved_.contains(item->id) || changesElsewhere_.isLackedBy(versionUrn)) &&
+            version->number == item->tipVersion)
             withoutLastSave_.insert(item->name);
         NewVersion copy;
         copy.itemId = lineage;
@@ -437,6 +438,7 @@ private:
     std::vector<NewFolder> folders_;
     const bool keepsPartNumbers_;
     const std::set<HString> unsaved_;
+    const CloudService::ChangesElsewhere changesElsewhere_;
     std::vector<Copy> copies_;
     std::map<HString, Successor> successors_;
     /// For `LinkInfo::keepCopies`.

@@ -105,11 +105,11 @@ static std::set<HString> renewedElsewhere() {
     return renewed;
 }
 
-/// Returns a component of the stored design, at any depth, that is one of the `absent` designs; empty if
-/// there is none. Where the user has chosen a version, it isn't needed that a later one arrives.
-static HString componentAmong(const std::set<HString>& absent, const HString& lineage) {
+/// Returns the first component of the stored design, at any depth, for which `find` returns something, and
+/// that. Where the user has chosen a version, it isn't needed that a later one arrives.
+static HString findComponent(const HString& lineage, const std::function<HString(const HString&)>& find) {
     std::set<HString> seen{lineage};
-    for (std::vector<HString> next{lineage}; !next.empty() && !absent.empty();) {
+    for (std::vector<HString> next{lineage}; !next.empty();) {
         const auto item = LocalService::get()->item(next.back());
         next.pop_back();
         if (!item)
@@ -118,12 +118,53 @@ static HString componentAmong(const std::set<HString>& absent, const HString& li
             if (reference.kind != "XREF" || shown.reason == EarlierVersions::ShownDesign::chosen ||
                 !seen.insert(reference.toItemId).second)
                 continue;
-            if (const HString saved = savedWith(reference.toItemId); absent.contains(saved))
-                return saved;
+            if (const HString found = find(reference.toItemId); !found.empty())
+                return found;
             next.push_back(reference.toItemId);
         }
     }
     return {};
+}
+
+/// Returns a component of the stored design, at any depth, that is one of the `absent` designs; empty if
+/// there is none.
+static HString componentAmong(const std::set<HString>& absent, const HString& lineage) {
+    return absent.empty() ? HString() : findComponent(lineage, [&](const HString& component) {
+        const HString saved = savedWith(component);
+        return absent.contains(saved) ? saved : HString();
+    });
+}
+
+ChangesElsewhere::ChangesElsewhere() {
+    for (const CloudFile& cached : CloudFileStore::get()->filesWith(movedSaves)) {
+        for (const JSONRef& save : cached.openArguments[movedSaves].children())
+            saves_.insert(save.asHString());
+    }
+}
+
+bool ChangesElsewhere::isLackedBy(const HString& versionUrn) const {
+    if (saves_.empty())
+        return false;
+    const auto saved = Store::Composition::savedIn(versionUrn);
+    return std::ranges::any_of(LocalService::get()->references(versionUrn), [&](const auto& reference) {
+        return saves_.contains(saved.awaited(reference.toItemId));
+    });
+}
+
+/// Returns the stored design or a component of it that the user has to save again, so that it shows changes
+/// to its own components; empty if there is none.
+static HString designWithoutChanges(const HString& lineage) {
+    const ChangesElsewhere changes;
+    const auto find = [&](const HString& design) {
+        const auto item = LocalService::get()->item(design);
+        const bool lacksThem =
+            item && changes.isLackedBy(item->tipVersionId()) && !DesignStates::get()->of(design).isReadOnly();
+        return lacksThem ? design : HString();
+    };
+    if (changes.isEmpty())
+        return {};
+    const HString own = find(lineage);
+    return own.empty() ? findComponent(lineage, find) : own;
 }
 
 /// Returns a component of the stored design whose last save isn't in its project; empty if there is none.
@@ -168,10 +209,16 @@ IString missingSave(const HString& urn) {
     const HString lineage = Store::lineageOf(urn);
     if (const LastSave own = lastSaveOf(savedWith(lineage)); !own.isInProject())
         return own.reason();
-    const HString component = componentOnItsWay(lineage);
-    return component.empty()
-               ? IString()
-               : DesignStates::get()->ask(component).name + L": " + lastSaveOf(component).reason();
+    const auto ask = [](const HString& design) { return DesignStates::get()->ask(design).name + L": "; };
+    if (const HString component = componentOnItsWay(lineage); !component.empty())
+        return ask(component) + lastSaveOf(component).reason();
+    const HString incomplete = designWithoutChanges(lineage);
+    if (incomplete.empty())
+        return {};
+    return (incomplete == lineage ? IString() : ask(incomplete)) +
+           text(
+               "LacksMovedChanges",
+               "It lacks changes to its components that were saved elsewhere. Open the design, and save it.");
 }
 
 void awaitMissingSaves(const HString& urn, Status& status) {

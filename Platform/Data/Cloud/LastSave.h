@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Status.h"
 
+#include <set>
+
 namespace Ks {
 class Document;
 }
@@ -30,6 +32,22 @@ struct LastSave {
     IString reason() const;
 };
 
+/// The key of a cached design that was saved elsewhere because its project has refused it. Has the ids of the
+/// refused saves, which the design contains.
+constexpr const char* movedSaves = "movedSaves";
+
+/// Changes to components that could only be saved elsewhere. An assembly that was saved with them shows them
+/// when it is opened, but its project doesn't have that until it is saved again. Can be used on any thread.
+class ChangesElsewhere {
+public:
+    ChangesElsewhere();
+    bool isEmpty() const { return saves_.empty(); }
+    bool isLackedBy(const HString& versionUrn) const;
+
+private:
+    std::set<HString> saves_;
+};
+
 /// `urn` is the design or one of its versions. Can be called on any thread.
 LastSave lastSaveOf(const HString& urn);
 /// Waits up to ten seconds for a running upload before it answers. If the user cancels the wait, `status`
@@ -45,7 +63,8 @@ void awaitNewerWork(const HString& urn, Status& status);
 /// called on the user-interface thread, like the following functions.
 Document* openWorkingCopy(const HString& urn);
 /// Returns where the last save of the design or of one of its components is, and what helps. Empty if all are
-/// in their projects. A configuration is saved with its configured design.
+/// in their projects, and show the changes with which they were saved. A configuration is saved with its
+/// configured design.
 IString missingSave(const HString& urn);
 /// Waits up to ten seconds for each running upload that `missingSave` would report.
 void awaitMissingSaves(const HString& urn, Status& status);

@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -43,9 +44,9 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
     }
 }
 
-/// Keys of a cached design that was saved elsewhere because its project has refused it: its former lineage,
-/// and the ids of the refused saves, which the design contains.
-constexpr const char *movedFrom = "movedFrom", *movedSaves = "movedSaves";
+using Ks::CloudService::movedSaves;
+/// The key of such a design that has its former lineage.
+constexpr const char* movedFrom = "movedFrom";
 /// The key of a cached design that was saved elsewhere without the user's changes to some components, since
 /// these couldn't be saved. Has their lineages, with the content of that save.
 constexpr const char* savedWithout = "savedWithout";

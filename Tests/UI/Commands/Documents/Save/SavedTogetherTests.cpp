@@ -700,7 +700,11 @@ INSTANTIATE_TEST_SUITE_P(Designs, Awaiting, testing::Bool());
 TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
     Document* const pin = design("Pin");
     run("Dashboard.ActivateProject \"" + other.name + "\"");
-    Document* const top = design("Top", {design("Rig", {pin})});
+    Document* const rig = design("Rig", {pin});
+    Document* const top = design("Top", {rig});
+    activate(rig);
+    run("KuCommands.NewDrawingFromDesignCmd");
+    save(shown(), "Plan");
     run("KuCommands.WorkOffline 1");
     addBody(pin, L"Rod", 2);
     activate(top);
@@ -710,22 +714,42 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
     Ku::ScriptedAnswers::get()->add(L"Save As");
     const SaveDialogs dialogs;
     run("KuCommands.WorkOffline 0");
-    Tests::waitUntil([&] { return names(home).size() == 3; });
+    Tests::waitUntil([&] { return names(home).size() == 4; });
     waitForUploads();
     closeAll();
+    // What is made of the stored assembly lacks the changes until that is saved again.
+    newDesign(L"New");
+    EXPECT_THAT(ToHString(attempt("Document.Derive Rig").message),
+                testing::HasSubstr("were saved elsewhere"));
+    activate(open(item("Plan", home).id));
+    EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
+                testing::HasSubstr("Rig: It lacks changes"));
+    closeAll();
+    const std::map<std::string, std::function<Document*()>> ways{
+        {"opened", [&] { return open(item("Rig", home).id); }},
+        {"opened in an assembly",
+         [&] { return root(open(item("Top", home).id))->instances().front()->linkInfo()->toDocument(); }},
+        {"inserted", [&] {
+             Document* const design = newDesign(L"New");
+             run("Commands.Start VeltraImportCommand DashboardImportFile string::" + item("Rig", home).id);
+             return root(design)->instances().front()->linkInfo()->toDocument();
+         }}};
     for (const HString role : {"editor", "reader"}) {
         run("Store.Colleague role Rig " + role);
-        for (const bool isInserted : {false, true}) {
-            const Document* const top = isInserted ? newDesign(L"New") : open(item("Top", home).id);
-            if (isInserted)
-                run("Commands.Start VeltraImportCommand DashboardImportFile string::" + item("Rig", home).id);
-            const Document* const rig = root(top)->instances().front()->linkInfo()->toDocument();
-            const Document* const shownPin = root(rig)->instances().front()->linkInfo()->toDocument();
-            EXPECT_EQ(ToHString(shownPin->lineageId()), item("Pin", home).id);
-            EXPECT_EQ(root(shownPin)->bodies().size(), 2u);
-            EXPECT_EQ(rig->isDirty(), role == "editor")
-                << "closing Top mustn't ask about what can't be saved";
-            closeAll();
+        for (const bool isDrawingOpen : {false, true}) {
+            for (const auto& [way, show] : ways) {
+                SCOPED_TRACE(role + ", " + way + (isDrawingOpen ? ", beside its drawing" : ""));
+                if (isDrawingOpen)
+                    open(item("Plan", home).id);
+                const Document* const shownRig = show();
+                const Document* const shownPin =
+                    root(shownRig)->instances().front()->linkInfo()->toDocument();
+                EXPECT_EQ(ToHString(shownPin->lineageId()), item("Pin", home).id);
+                EXPECT_EQ(root(shownPin)->bodies().size(), 2u);
+                EXPECT_EQ(shownRig->isDirty(), role == "editor")
+                    << "closing it mustn't ask about what can't be saved";
+                closeAll();
+            }
         }
     }
 }
