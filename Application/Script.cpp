@@ -48,8 +48,10 @@ void Script::start() {
     });
     // The program would end before them, and the next line may need what they do.
     Ks::PythonManager::get()->waitForThreads();
-    // The uploads of an earlier run may ask something before the first line.
-    giveAnswers();
+    // Before the first line, the uploads of an earlier run may ask something. Only a script that does nothing
+    // else answers that, since other scripts need their answers for their own questions.
+    if (std::ranges::all_of(lines_, [](const auto& line) { return isAnswer(Ks::ScriptLine(line).command); }))
+        giveAnswers();
     line_ = startUp;
     mayFail_ = false;
     nextWhenReady();
@@ -74,7 +76,8 @@ void Script::nextWhenReady() {
                 patience);
         // The first line must not fail because of what the uploads of an earlier run ask.
         if (line_ == startUp)
-            Ks::waitUnlessClosing([] { return !Ks::CloudService::CloudFileStore::get()->isUploading(); });
+            Ks::waitUnlessClosing(
+                [] { return !Ks::CloudService::CloudFileStore::get()->canUploadsArrive(); });
         if (!Ks::Application::get()->isExiting())
             next();
     });
@@ -180,12 +183,17 @@ void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
     tell(QTextDocumentFragment::fromHtml(Ks::toQString(event.message)).toPlainText().toStdString());
 }
 
-/// Waits up to a minute for the uploads, and reports failed imports and, unless the program is offline, what
-/// has not arrived. The next start could continue the uploads, but scripts expect the files in their project
-/// at the end.
+/// Waits up to a minute for uploads that can still arrive, and reports failed imports and, unless the program
+/// is offline, what has not arrived. The next start could continue the uploads, but scripts expect the files
+/// in their project at the end.
 void Script::waitForUploads() {
-    const auto* store = Ks::CloudService::CloudFileStore::get();
-    Ks::waitUnlessClosing([store] { return !store->isUploading(); }, 60000);
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    const auto isDone = [store] { return !store->canUploadsArrive(); };
+    // Uploads that have failed several times get a last attempt, since the service may be well again.
+    if (Ks::waitUnlessClosing(isDone) && store->isUploading()) {
+        store->startUploadThreads();
+        Ks::waitUnlessClosing(isDone);
+    }
     Ks::Application::get()->runPending();
     // Draws the pictures of imported designs that have only just arrived.
     Ks::Application::get()->idleTasks()->executeAll();

@@ -125,17 +125,16 @@ TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) 
     run(change + refuse + answer + QStringList{"KuCommands.WorkOffline 0"});
     EXPECT_FALSE(lineage(run({"Store.Tree"}), "Longer").isEmpty());
 
-    // The next start asks again, before the first line, which runs even if nobody answers.
+    // The next start asks again, before the first line. Only a script that does nothing else answers.
     run({"Store.Colleague role Bolt administrator", "Store.Colleague rename Longer Former"});
     Tests::execute(change + refuse + QStringList{"KuCommands.WorkOffline 0"}, data);
-    const auto other =
-        Tests::execute({"-Test.Answer \"Don't Save\"", "Document.Create VeltraAssetType",
-                        "Dashboard.SaveCmd First Other", "AssetMgt.MarkDirty", "Document.Close"},
-                       data);
+    const auto other = Tests::execute(
+        {"-Test.Answer Open", "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Other"}, data);
     EXPECT_EQ(other.status, 1);
     EXPECT_THAT(other.errors, HasSubstr("Start-up: Nobody has answered"));
-    EXPECT_THAT(other.errors, testing::Not(HasSubstr("Document.Close: "))) << "the answer is for this line";
-    const QString answered = run(answer + QStringList{"Store.Tree"});
+    EXPECT_THAT(other.errors, HasSubstr("Nothing has asked for the answer \"Open\""));
+    run(answer);
+    const QString answered = run({"Store.Tree"});
     EXPECT_FALSE(lineage(answered, "Longer").isEmpty());
     EXPECT_FALSE(lineage(answered, "Other").isEmpty());
 }

@@ -432,6 +432,10 @@ bool CloudFileStore::isUploading() const {
     return data_->queue.isMoving();
 }
 
+bool CloudFileStore::canUploadsArrive() const {
+    return data_->queue.canArrive();
+}
+
 bool CloudFileStore::isDocumentUploading(const Path& fileOrLineage) const {
     return data_->queue.isMoving(fileOrLineage);
 }

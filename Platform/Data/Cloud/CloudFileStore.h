@@ -109,6 +109,9 @@ public:
 
     // ---- the upload queue
     bool isUploading() const;
+    /// The same without uploads that have failed several times, until their next attempt. That can be a
+    /// minute away, so scripts don't wait for it.
+    bool canUploadsArrive() const;
     /// The parameter is the path or the lineage of the file.
     bool isDocumentUploading(const Path& fileOrLineage) const;
     bool isLineageUploading(std::string_view lineageUrn) const;

@@ -3,6 +3,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Rows.h"
@@ -80,6 +81,22 @@ std::shared_ptr<File> awaitFileNamed(Folder& folder, const HString& name, Status
     return fileNamed(folder, name);
 }
 
+using Names = std::map<std::pair<HString, HString>, HString>;
+
+/// The names of the files that the present replay has uploaded, by their folders and recorded names.
+Names& namesOfUploads() {
+    static auto& uploads = *new std::pair<int, Names>;
+    if (const int run = TranscriptMgr::get()->runNumber(); uploads.first != run)
+        uploads = {run, {}};
+    return uploads.second;
+}
+
+HString presentName(const Folder& folder, const HString& recorded) {
+    const Names& names = namesOfUploads();
+    const auto found = names.find({folder.id(), recorded});
+    return found != names.end() && TranscriptMgr::get()->replaying() ? found->second : recorded;
+}
+
 std::vector<HString> namesOf(std::string_view path) {
     std::vector<HString> names;
     for (const QByteArray& part : QByteArray(path.data(), qsizetype(path.size())).split('/'))
@@ -106,7 +123,8 @@ HString find(const std::vector<HString>& names, Object::Type type, int number, S
         folder = loaded(named(folder->folders(), names[i]));
     if (!folder || type == Object::folder)
         return folder ? folder->id() : HString();
-    const auto file = names.size() > 1 ? awaitFileNamed(*folder, names.back(), status) : nullptr;
+    const auto file =
+        names.size() > 1 ? awaitFileNamed(*folder, presentName(*folder, names.back()), status) : nullptr;
     if (!file || type == Object::file)
         return file ? file->id() : HString();
     for (const auto& version : file->versions()) {
@@ -178,6 +196,21 @@ Status Object::toObject(const HString& path, HString& id, Type& type) {
         StringTable::getLocalizedString("Platform", "NothingAtPath", "There is nothing at ") +
             ToIString(path),
         "PATH");
+}
+
+void Object::noteUpload(const HString& id, const HString& name) {
+    const auto file = Browser::get()->getFileById(id);
+    // The design in an archive may have quite another name.
+    if (!file || (file->name() != name && !file->name().starts_with(name + " (")))
+        return;
+    const HString folder = file->parentFolderUrn(), extension = "." + file->extension();
+    // The second file of this name was recorded as "Name (2)".
+    HString recorded = name;
+    for (int count = 2;
+         !namesOfUploads().try_emplace({folder, recorded + extension}, file->name() + extension).second;
+         ++count)
+        recorded = name + " (" + std::to_string(count) + ")";
+    namesOfUploads().try_emplace({folder, recorded}, file->name());
 }
 
 void Object::toPaths(const JSONRef& value) {

@@ -22,6 +22,9 @@ struct Object {
     /// Returns the path for the id of a folder, a design or a version; empty for any other text.
     static IString toPath(const IString& text);
     static Status toObject(const HString& path, HString& id, Type& type);
+    /// Call this when a replay has uploaded a file. If the folder had its name already, the file has got
+    /// another one, but the script's next steps mean this file and not the other.
+    static void noteUpload(const HString& id, const HString& name);
     /// These replace all ids in a JSON value by paths, or all paths by ids.
     static void toPaths(const JSONRef& value);
     static Status toObjects(const JSONRef& value);

@@ -287,12 +287,18 @@ bool UploadQueue::canMove() const {
     return !paused_ && !userId_.empty() && OfflineFileCache::get()->isOnline();
 }
 
-bool UploadQueue::isMoving() const {
+bool UploadQueue::isMoving(int attempts) const {
     std::lock_guard lock(mutex_);
-    const auto isAny = [this](State state) { return !all<ByState>(state).empty(); };
-    return isAny(State::running) || isAny(State::handedOver) || isAny(State::asking) ||
-           (canMove() && std::ranges::any_of(all<ByState>(State::waiting),
-                                             [this](const Found& entry) { return isFirst(*entry); }));
+    const auto isAny = [this](State state, const auto& counts) {
+        return std::ranges::any_of(all<ByState>(state), counts);
+    };
+    const auto isHopeful = [&](const Found& entry) {
+        return entry->item.attempts < attempts || entry->due <= std::chrono::steady_clock::now();
+    };
+    return isAny(State::running, isHopeful) || isAny(State::handedOver, isHopeful) ||
+           !all<ByState>(State::asking).empty() ||
+           (canMove() &&
+            isAny(State::waiting, [&](const Found& entry) { return isHopeful(entry) && isFirst(*entry); }));
 }
 
 bool UploadQueue::isMoving(const Path& fileOrLineage) const {

@@ -10,6 +10,7 @@
 #include <boost/multi_index_container.hpp>
 
 #include <condition_variable>
+#include <limits>
 #include <ranges>
 #include <thread>
 
@@ -65,7 +66,9 @@ public:
     bool isBeingConverted(const HString& lineageUrn) const;
     /// Whether an upload is running or will start by itself, or the user has yet to be asked about a refused
     /// one. Uploads that wait for a colleague or for the connection don't count.
-    bool isMoving() const;
+    bool isMoving() const { return isMoving(std::numeric_limits<int>::max()); }
+    /// The same without uploads that have failed several times, until their next attempt.
+    bool canArrive() const { return isMoving(attemptsUntilStuck); }
     /// The same for the uploads of one design. The parameter is the path or the lineage of its file.
     bool isMoving(const Path& fileOrLineage) const;
     /// Removes an entry, or returns an error that tells the user why it stays in the queue.
@@ -125,6 +128,8 @@ private:
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
     void hurry();
     bool canMove() const;
+    /// Counts no uploads with this number of failed attempts, until their next one.
+    bool isMoving(int attempts) const;
     /// The entries with these keys, in the order of queueing.
     template <class Index, class... Keys>
     auto all(const Keys&... keys) const {

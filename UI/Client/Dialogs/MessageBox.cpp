@@ -219,8 +219,13 @@ static Ks::IString plainText(const Ks::IString& rich) {
 }
 
 void ScriptedAnswers::refuse(const Ks::IString& question, const Ks::IString& answer) {
-    Ks::TextCommandMgr::get()->fail(L"Nobody has answered \"" + plainText(question) +
-                                    L"\". A line before this one does: " + answer);
+    // Before the first line of a script, an upload of an earlier run has asked.
+    const bool isOfEarlierRun =
+        Ks::TranscriptMgr::get()->step() == 0 && !Ks::TextCommandMgr::get()->runningTextCmds();
+    Ks::TextCommandMgr::get()->fail(
+        L"Nobody has answered \"" + plainText(question) + L"\". " +
+        (isOfEarlierRun ? L"A script with nothing but the answer does: " : L"A line before this one does: ") +
+        answer);
 }
 
 MessageBoxEventSource* MessageBoxEventSource::get() {

@@ -119,7 +119,8 @@ private:
             if (widget->isVisible() && widget->objectName() == "actionMenu")
                 widget->close();
         }
-        if (!offline && !waitFor([] { return !isUploading(); }, patienceForUploads))
+        const auto isDone = [] { return !Ks::CloudService::CloudFileStore::get()->canUploadsArrive(); };
+        if (!offline && (!waitFor(isDone, patienceForUploads) || isUploading()))
             return fail(L"File upload timeout after going online");
         return {};
     }

@@ -3,6 +3,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -389,19 +390,22 @@ bool saveInFormerPlace(Ks::Document* design, Ks::Status& status) {
     using Ku::Commands::Utils::DocumentUtils;
     DocumentUtils::SaveOptions options{.description = DocumentUtils::defaultDescription,
                                        .fileName = design->documentName(),
-                                       .parentFolder = Ks::ToHString(design->parentFolderUrn())};
-    // The standard design that it converts again gives its name to it.
-    options.dialogs =
-        design->path().empty() && Ks::CloudService::convertsAgain(*design).empty() &&
-        Ks::CloudService::CloudFileStore::get()->isNameTaken(options.parentFolder, options.fileName, "v3d");
+                                       .parentFolder = Ks::ToHString(design->parentFolderUrn()),
+                                       .dialogs = false};
+    auto* const commands = Ks::TextCommandMgr::get();
+    const Ks::IString earlier = commands->takeFailure();
     Ks::Status first;
     auto result = DocumentUtils::saveDocument(design, first, options);
-    if (result == Ks::IDocMgmtHandler::saveFailed && !options.dialogs) {
+    if (result == Ks::IDocMgmtHandler::saveFailed) {
+        // A script's line doesn't fail for this if the design is saved in another place.
+        commands->takeFailure();
         options.dialogs = true;
         result = DocumentUtils::saveDocument(design, status, options);
     } else {
         status += first;
     }
+    if (!earlier.empty())
+        commands->fail(earlier);
     return result == Ks::IDocMgmtHandler::done;
 }
 

@@ -518,6 +518,8 @@ TEST_F(JobStatus, ShowsThatLaterSavesWaitWithTheFirstOne) {
         store->startUploadThreads();  // doesn't wait for the next attempt
         return isLastStuck();
     });
+    waitUntil([&] { return !store->canUploadsArrive(); });
+    EXPECT_TRUE(store->isUploading()) << "more attempts follow, though scripts don't wait for them";
     run("Store.Answers good");
     store->startUploadThreads();
     waitForUploads();
