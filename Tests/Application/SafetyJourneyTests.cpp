@@ -212,6 +212,30 @@ TEST(SafetyJourney, a_lost_configured_design_whose_name_is_taken_comes_back_unde
     EXPECT_THAT(renamed.output, HasSubstr("Document name: Crane"));
 }
 
+TEST(SafetyJourney, unsaved_changes_come_back_with_all_that_a_backup_lacks) {
+    const fs::path data = Tests::newFolder(), service = data / "data/service";
+    const fs::path backup = Tests::newFolder() / "service";
+    const QString create = "Document.Create VeltraAssetType";
+    Tests::execute({"Store.Check"}, data);
+    fs::copy(service, backup, fs::copy_options::recursive);
+    Tests::execute(
+        {create, "Dashboard.SaveCmd First Pin", create, insert("Pin"), "Dashboard.SaveCmd First Rig",
+         "Store.Tree", "Document.PartNumber R-2", "Commands.Start AutoSaveFilesCommand"},
+        data);
+    fs::remove_all(service);
+    fs::copy(backup, service, fs::copy_options::recursive);
+    const auto recovered =
+        Tests::execute({"AutoSave.RecoveryByName Rig", "Asset.List", "Test.Dialog SaveButton click",
+                        "Dashboard.SaveCmd Recovered", "Store.Tree"},
+                       data);
+    EXPECT_EQ(recovered.status, 0) << recovered.errors;
+    EXPECT_THAT(recovered.output, HasSubstr("[Asset: Design, Document: Pin]"));
+    // Nothing offers the lost version any more, since the recovered design contains it.
+    const auto next = Tests::execute({open("Rig"), "Document.PartNumber"}, data);
+    EXPECT_EQ(next.status, 0) << next.errors;
+    EXPECT_THAT(next.output, HasSubstr("R-2"));
+}
+
 TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_without_an_account) {
     const fs::path data = Tests::newFolder();
     Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree",

@@ -449,6 +449,11 @@ bool putTablesBack(const Ks::AutoSavedFileInfo& design, Ks::Status& status) {
 /// Configurations change only with their configured design, so for those the stored version is used.
 Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFileInfo& design) {
     auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles(design.contextFolderName);
+    // Versions that the project has lost can have been copied at another time than this design.
+    for (const auto& entry : shownCopies(design)) {
+        if (entry.second.isLostVersion)
+            copies.insert(entry);
+    }
     copies.erase(design.autoSavedFile);
     std::erase_if(copies, [](const auto& entry) {
         const Ks::AutoSavedFileInfo& copy = entry.second;
