@@ -212,6 +212,31 @@ TEST(SafetyJourney, a_lost_configured_design_whose_name_is_taken_comes_back_unde
     EXPECT_THAT(renamed.output, HasSubstr("Document name: Crane"));
 }
 
+TEST(SafetyJourney, unsaved_changes_come_back_with_all_that_a_backup_lacks) {
+    const fs::path data = Tests::newFolder(), service = data / "data/service";
+    const fs::path backup = Tests::newFolder() / "service";
+    const QString create = "Document.Create VeltraAssetType";
+    Tests::execute({create, "Dashboard.SaveCmd First Bolt", "Store.Tree"}, data);
+    fs::copy(service, backup, fs::copy_options::recursive);
+    const QStringList saved{create,       "Dashboard.SaveCmd First Nut",   create,      insert("Nut"),
+                            "Store.Tree", "Dashboard.SaveCmd First Crane", "Store.Tree"};
+    const QStringList unsaved{"Document.PartNumber C-2",          "Selections.Set 6",
+                              "Commands.Start EditInPlaceCmd",    insert("Bolt"),
+                              "Commands.Start EndEditInPlaceCmd", "Commands.Start AutoSaveFilesCommand"};
+    Tests::execute(saved + unsaved, data);
+    fs::remove_all(service);
+    fs::copy(backup, service, fs::copy_options::recursive);
+    const auto recovered = Tests::execute({"AutoSave.Recovery", "Asset.List", "Document.Activate Crane",
+                                           "Dashboard.SaveCmd Recovered Crane", "Store.Tree"},
+                                          data);
+    EXPECT_EQ(recovered.status, 0) << recovered.errors;
+    EXPECT_EQ(QString::fromStdString(recovered.output).count("Document name: Nut"), 1);
+    // Nothing offers the lost versions any more, since the recovered designs contain them.
+    const auto next = Tests::execute({open("Nut"), "Asset.List", open("Crane"), "Document.PartNumber"}, data);
+    EXPECT_EQ(next.status, 0) << next.errors;
+    EXPECT_THAT(next.output, testing::AllOf(HasSubstr("Document: Bolt]"), HasSubstr("C-2")));
+}
+
 TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_without_an_account) {
     const fs::path data = Tests::newFolder();
     Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree",

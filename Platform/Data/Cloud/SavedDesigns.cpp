@@ -151,8 +151,9 @@ private:
         if (!cached)
             return;
         contained_.erase(&document);
-        if (document.replacesOtherWork()) {
+        if (document.replacesOtherWork() || document.isRecoveredFile())
             contained_[&document] = recoveryCopyOf(*cached, document.base());
+        if (document.replacesOtherWork()) {
             LongWork::run(
                 StringTable::getLocalizedString("KsData", "ReplacingLatest", "Preparing the latest version"),
                 [&](Progress&) { event.addStatus(keepUnsent(*cached, replacedByOthers())); });

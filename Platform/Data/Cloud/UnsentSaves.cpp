@@ -193,10 +193,9 @@ bool isKeptForRecovery(const CloudFile& cached) {
 }
 
 IString recoveryCopyOf(const CloudFile& cached, const HString& content) {
-    for (const AutoSavedFileInfo& copy : AutoSaveController::get()->getAllRecoverFiles()) {
-        if (copy.wasSaved && copy.lineageID == cached.lineageUrn &&
-            DesignFile::contentOf(copy.autoSavedFile) == content)
-            return copy.autoSavedFile;
+    for (const auto& [file, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
+        if (copy.wasSaved && copy.lineageID == cached.lineageUrn && DesignFile::contentOf(file) == content)
+            return file;
     }
     return {};
 }

@@ -66,8 +66,10 @@ void Document::path(const IString& path) {
 }
 
 void Document::clearPath() {
+    // A recovered design whose file is lost still knows the save that it contains.
+    if (!path_.empty())
+        base({});
     path({});
-    base({});
     onDisk_ = false;
 }
 

@@ -453,6 +453,16 @@ bool putTablesBack(const Ks::AutoSavedFileInfo& design, Ks::Status& status) {
 /// Configurations change only with their configured design, so for those the stored version is used.
 Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFileInfo& design) {
     auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles(design.contextFolderName);
+    // Versions that the project has lost were copied at another time than the unsaved work that continues
+    // them.
+    const auto shown = shownCopies(design);
+    std::set<Ks::HString> lost;
+    for (const auto& [file, copy] : shown) {
+        if (copy.isLostVersion)
+            lost.insert(copy.lineageID);
+    }
+    std::ranges::copy_if(shown, std::inserter(copies, copies.end()),
+                         [&](const auto& entry) { return lost.contains(entry.second.lineageID); });
     copies.erase(design.autoSavedFile);
     std::erase_if(copies, [](const auto& entry) {
         const Ks::AutoSavedFileInfo& copy = entry.second;
