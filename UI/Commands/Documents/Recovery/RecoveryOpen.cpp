@@ -481,20 +481,16 @@ Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFile
 }
 
 /// The open designs that the copies replace, and which other designs may show as components. A component with
-/// changes that were never saved isn't replaced: its copy remains in the list. The copies of lost versions
-/// were all made together, so not all of them are components.
+/// changes that were never saved isn't replaced: its copy remains in the list.
 std::vector<Ks::StrongRef<Ks::Document>> openOriginals(
-    const Ks::AutoSavedFileInfo& design, const Ks::IString& original,
-    const Ks::CrashRecoveryLinkResolver::Copies& components) {
-    const auto shown = shownCopies(design);
+    const Ks::IString& original, const Ks::CrashRecoveryLinkResolver::Copies& components) {
     const auto* const documents = Ks::DocumentMgr::get();
     std::vector<Ks::StrongRef<Ks::Document>> open;
     if (Ks::Document* const document = documents->document(original))
         open.emplace_back(document);
     for (const auto& [file, copy] : components) {
         if (Ks::Document* const component = documents->document(copy.oriSourceFile);
-            component && (shown.contains(file) || !copy.isLostVersion) &&
-            Ks::CloudService::hasOnlySavedWork(*component))
+            component && Ks::CloudService::hasOnlySavedWork(*component))
             open.emplace_back(component);
     }
     return open;
@@ -511,16 +507,22 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
     fetchInserted(copy.autoSavedFile);
     for (const auto& [file, component] : components)
         fetchInserted(file);
+    // The copies of lost versions were all made together, so not all of them are components. What a drawing
+    // shows isn't saved with it, and is recovered by itself.
+    const bool isDrawing = Ks::toPath(copy.autoSavedFile).extension() == ".v2d";
+    std::erase_if(components, [&, shown = shownCopies(copy)](const auto& entry) {
+        return entry.second.isLostVersion && (isDrawing || !shown.contains(entry.first));
+    });
     if (!isLeft(copy))
         return nullptr;
-    for (const auto& open : openOriginals(copy, params.filePath, components)) {
+    for (const auto& open : openOriginals(params.filePath, components)) {
         if (open->isOpen() && !mayReplace(open.get(), status))
             return nullptr;
     }
     if (!session.goesOn(status))
         return nullptr;
     // Closes those that are still open as components of other designs, which will show the copies.
-    const auto shownByOthers = openOriginals(copy, params.filePath, components);
+    const auto shownByOthers = openOriginals(params.filePath, components);
     for (const auto& open : shownByOthers)
         open->close();
     params.document = openFileFromCrashRecovery(copy, std::move(components), params, status);

@@ -890,6 +890,30 @@ TEST_F(Recovery, OfALostVersionReplacesOnlyWhatItShows) {
     }
 }
 
+TEST_F(Recovery, OfALostDrawingLeavesWhatItShowsToItsOwnRecovery) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    design("Rig", {shown()});
+    run("KuCommands.NewDrawingFromDesignCmd");
+    run("Dashboard.SaveCmd First Sheet");
+    waitForUploads();
+    const HString sheet = ToHString(shown()->lineageId());
+    closeAll();
+    for (const HString& lost : {pin, sheet}) {
+        const auto cached = CloudService::CloudFileStore::get()->fileById(lost);
+        AutoSavedFileInfo copy = CloudService::recoveryOf(*cached);
+        copy.contextFolderName = L"lost";
+        copy.isLostVersion = true;
+        ASSERT_TRUE(keepForRecovery(cached->localPath, copy).isOk());
+    }
+    run("AutoSave.RecoveryByName Sheet");
+    ASSERT_TRUE(shown()->isRecoveredFile());
+    save(shown());
+    closeAll();
+    const auto left = autoSave->getAllRecoverFiles();
+    ASSERT_EQ(left.size(), 1u);
+    EXPECT_EQ(left[0].lineageID, pin);
+}
+
 TEST_F(Recovery, ABackupOfAnAssemblyIncludesAComponentThatHasATabToo) {
     const HString pin = ToHString(design("Pin")->lineageId());
     const HString holder = ToHString(design("Holder", {shown()})->lineageId());
