@@ -745,7 +745,7 @@ static Document* openWith(const HString& versionUrn, const Store::Composition& c
     if (!document)
         return nullptr;
     if (document->isNoUI())  // the user may have opened it in a tab meanwhile
-        document->openedForReference(true);
+        LinkUsers::showAsComponent(*document);
     // Earlier versions are read-only, since saving changes to them would undo the later versions.
     if (!composition.isNewest()) {
         document->isCloudTipVersion(false);

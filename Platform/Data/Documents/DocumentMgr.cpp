@@ -293,7 +293,7 @@ Document* DocumentMgr::openStored(const IString& path, const IString& url, const
     Document* const stored =
         replaced ? openLoaded(replaced, true, noGraphics, ignored) : open(path, true, noGraphics, ignored);
     if (stored && stored->isNoUI())
-        stored->openedForReference(true);
+        LinkUsers::showAsComponent(*stored);
     return stored;
 }
 

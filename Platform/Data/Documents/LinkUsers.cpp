@@ -28,6 +28,12 @@ void promote(Document& document) {
     DocumentEventSource::get()->fireDocumentPromotedForReadWrite(event);
 }
 
+void showAsComponent(Document& document) {
+    document.openedForReference(true);
+    DocumentEvent event(&document, Event::after);
+    DocumentEventSource::get()->fireDocumentOpenedInBackground(event);
+}
+
 void removeUnusedLinks(const Document& document, const std::set<HString>& names) {
     // A drawing keeps the link to its design even while it has no views.
     if (document.findAsset(drawingAssetType))

@@ -19,6 +19,9 @@ inline constexpr const char* properties[] = {"link", "derivedFrom"};
 /// Turns a document that was open in the background, or for another design, into one that the user has
 /// opened, with a tab.
 void promote(Document& document);
+/// Has to be called after a document was opened in the background so that other designs show it as a
+/// component. Not needed for the components that are opened with it.
+void showAsComponent(Document& document);
 
 /// Removes those of the links that no object uses any more. Undoing the running transaction restores them.
 void removeUnusedLinks(const Document& document, const std::set<HString>& names);

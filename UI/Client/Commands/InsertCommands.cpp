@@ -9,9 +9,9 @@
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
-#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
@@ -183,13 +183,11 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
     Ks::Document* const component = Ks::DocumentMgr::get()->open(path, true, into->isNoGraphics(), status);
     const bool isOnlyForThis = component && !wasOpen && component->isNoUI();
     const Ks::StrongRef<Ks::Document> design = component;
-    if (isOnlyForThis)
-        component->openedForReference(true);
     // Of a configured design, only a configuration is inserted.
-    if (isOnlyForThis && !shownRow(component)) {
-        Ks::DocumentEvent event(component, Ks::Event::after);
-        Ks::DocumentEventSource::get()->fireDocumentOpenedInBackground(event);
-    }
+    if (isOnlyForThis && shownRow(component))
+        component->openedForReference(true);
+    else if (isOnlyForThis)
+        Ks::LinkUsers::showAsComponent(*component);
     // Damaged copies are downloaded again. The user may have closed the edited design meanwhile.
     if (component && isLeft()) {
         if (isOnlyForThis)

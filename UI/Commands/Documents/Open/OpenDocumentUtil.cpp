@@ -520,7 +520,9 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     if (!params.alreadyOpen) {
         // A recovered design is not checked, since closing it because of missing references would discard the
         // user's work.
-        if (!params.openedFromRecovery && !checkReferences(params, status)) {
+        if (params.openedFromRecovery) {
+            Ku::Commands::Utils::MovedComponents::follow(*document);
+        } else if (!checkReferences(params, status)) {
             std::exchange(params.document, nullptr)->close();
             return fail(params, status);
         }

@@ -143,7 +143,9 @@ void MovedComponents::follow(Ks::Document& document) {
     std::vector<Ks::StrongRef<Ks::Document>> holders(components.begin(), components.end());
     holders.emplace_back(&document);
     for (const auto& holder : holders) {
-        if (!holder->isOpen() || Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(holder->path())))
+        // A recovered design has the components that the user has chosen since.
+        if (!holder->isOpen() || holder->isRecoveredFile() ||
+            Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(holder->path())))
             continue;
         MovedComponents following(*holder, moved, true);
         following.isSaved();
@@ -362,7 +364,7 @@ class IncompleteDesigns : public Ks::DocumentEventSite {
 public:
     IncompleteDesigns() { Ks::DocumentEventSource::get()->subscribe(this); }
 
-    /// The design is being inserted into another one.
+    /// Other designs will show this one as a component.
     void documentOpenedInBackground(Ks::DocumentEvent& event) override {
         if (event.timing() == Ks::Event::after)
             MovedComponents::follow(*event.document());

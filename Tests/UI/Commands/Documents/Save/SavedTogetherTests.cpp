@@ -2,6 +2,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
@@ -715,10 +716,26 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
     closeAll();
     for (const HString role : {"editor", "reader"}) {
         run("Store.Colleague role Rig " + role);
-        for (const bool isInserted : {false, true}) {
-            const Document* const top = isInserted ? newDesign(L"New") : open(item("Top", home).id);
-            if (isInserted)
+        for (const HString way :
+             {"opened", "inserted", "open when a tab is closed without saving", "recovered"}) {
+            SCOPED_TRACE("Rig is " + way + " by its " + role);
+            Document* top = way == "inserted" ? newDesign(L"New") : open(item("Top", home).id);
+            if (way == "inserted") {
                 run("Commands.Start VeltraImportCommand DashboardImportFile string::" + item("Rig", home).id);
+            } else if (way == "recovered") {
+                auto* const recovery = AutoSaveController::get();
+                addBody(top, L"Rail", 1);
+                EXPECT_TRUE(recovery->backUpAll());
+                recovery->remoteTermination(true);
+                closeAll();
+                recovery->remoteTermination(false);
+                run("AutoSave.RecoveryByName Top");
+                top = documents->documentsByLineage(ToIString(item("Top", home).id)).front();
+            } else if (way != "opened") {
+                if (open(item("Rig", home).id)->isDirty())
+                    Ku::ScriptedAnswers::get()->add(L"Don't Save");
+                run("Document.Close");
+            }
             const Document* const rig = root(top)->instances().front()->linkInfo()->toDocument();
             const Document* const shownPin = root(rig)->instances().front()->linkInfo()->toDocument();
             EXPECT_EQ(ToHString(shownPin->lineageId()), item("Pin", home).id);
