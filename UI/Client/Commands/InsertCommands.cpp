@@ -209,7 +209,7 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
         return inserted;
     }
     // There is only one link to each design. If it belongs to derived bodies, it can't show a component.
-    const auto link = component ? into->linkMgr()->linkInfo(Ks::LinkMgr::getLinkName(component)) : nullptr;
+    const auto link = component ? into->linkMgr()->linkTo(component->lineageId()) : nullptr;
     if (link && link->linkType() == Ks::LinkInfo::derived) {
         status.addError(
             text("InsertDerived",
@@ -406,7 +406,8 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
                               L"ReplaceComponentCommand");
     Ks::LinkMgr* const links = asset->document()->linkMgr();
     // Otherwise the link would keep the earlier version that the user had chosen, and nothing would change.
-    if (former && Ks::EarlierVersions::isPinned(*former) && former->name() == Ks::LinkMgr::getLinkName(other))
+    if (former && Ks::EarlierVersions::isPinned(*former) && former->lineageId() == other->lineageId() &&
+        former->name() == Ks::LinkMgr::getLinkName(other))
         links->removeLink(former->name());
     const Ks::IString link = links->addLink(other)->name();
     const Ks::Comp::Component* const replaced = instance->targetComponent();
