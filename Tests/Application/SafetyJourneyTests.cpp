@@ -210,6 +210,7 @@ TEST(SafetyJourney, a_lost_configured_design_whose_name_is_taken_comes_back_unde
     EXPECT_EQ(renamed.status, 0) << renamed.errors;
     EXPECT_THAT(renamed.output, HasSubstr("Document name: Lever"));
     EXPECT_THAT(renamed.output, HasSubstr("Document name: Crane"));
+    EXPECT_THAT(renamed.output, HasSubstr("[Asset: Design, Document: Short]"));
 }
 
 TEST(SafetyJourney, unsaved_changes_come_back_with_all_that_a_backup_lacks) {

@@ -251,24 +251,12 @@ private:
         }
     }
 
-    static HString targetOf(const LinkInfo& link) {
-        return ToHString(link.lineageUrn().empty() ? link.lineageId() : link.lineageUrn());
-    }
-    /// Returns null if the design has no such link. A link keeps its name when it is led to another design,
-    /// so the name doesn't tell the component.
-    static std::shared_ptr<LinkInfo> linkTo(const Document& document, const HString& lineage) {
-        for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-            if (targetOf(*link) == lineage)
-                return link;
-        }
-        return nullptr;
-    }
-
     /// Returns the copy to which a link of a copied design has to lead, or null if it still leads to the
     /// original. This is so for a component that is shown in another version than the one that was copied.
     /// Drawings get new views for the copied version, and derived components can be updated to it.
     const Successor* successor(const LinkInfo& link, const Composition& composition) const {
-        const auto found = successors_.find(targetOf(link));
+        const auto found =
+            successors_.find(ToHString(link.lineageUrn().empty() ? link.lineageId() : link.lineageUrn()));
         if (found == successors_.end())
             return nullptr;
         const Successor& copy = found->second;
@@ -310,7 +298,7 @@ private:
         for (const HString& deleted : EarlierVersions::deletedComponents(copy.versionUrn, copy.composition))
             notShown_.insert(deleted);
         for (Reference& reference : version.references) {
-            const auto link = document ? linkTo(*document, reference.toItemId) : nullptr;
+            const auto link = document ? document->linkMgr()->linkTo(ToIString(reference.toItemId)) : nullptr;
             const auto copied = successors_.find(reference.toItemId);
             const Successor* const next = link                          ? successor(*link, copy.composition)
                                           : copied != successors_.end() ? &copied->second

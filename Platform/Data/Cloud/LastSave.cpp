@@ -8,10 +8,12 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
+#include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 
 namespace Ks::CloudService {
@@ -105,29 +107,51 @@ static std::set<HString> renewedElsewhere() {
     return renewed;
 }
 
-/// Returns the first component of the stored design, at any depth, for which `find` returns something, and
-/// that. Where the user has chosen a version, it isn't needed that a later one arrives.
+/// Returns the components with which the design was last saved, also while that save waits for its upload.
+/// Where the user has chosen a version, it isn't needed that a later one arrives.
+static std::set<HString> followedComponents(const HString& lineage) {
+    auto saves = CloudFileStore::get()->queuedFiles(lineage);
+    std::erase_if(saves, isImport);
+    const auto item = LocalService::get()->item(lineage);
+    if (saves.empty() && !item)
+        return {};
+    const auto references = saves.empty() ? LocalService::get()->references(item->tipVersionId())
+                                          : QueuedFiles::references(saves.back());
+    std::set<HString> components;
+    for (const Store::Reference& reference : references) {
+        if (reference.kind == "XREF")
+            components.insert(reference.toItemId);
+    }
+    if (components.empty())
+        return {};
+    for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(
+             saves.empty() ? LocalService::get()->content(item->tipVersionId()) : saves.back().uploadPath))) {
+        if (EarlierVersions::isPinned(*link))
+            components.erase(ToHString(link->lineageId()));
+    }
+    return components;
+}
+
+/// Returns the first component of the saved design, at any depth, for which `find` returns something, and
+/// that.
 static HString findComponent(const HString& lineage, const std::function<HString(const HString&)>& find) {
     std::set<HString> seen{lineage};
     for (std::vector<HString> next{lineage}; !next.empty();) {
-        const auto item = LocalService::get()->item(next.back());
+        const auto components = followedComponents(next.back());
         next.pop_back();
-        if (!item)
-            continue;
-        for (const auto& [reference, shown] : EarlierVersions::shownBy(item->tipVersionId(), {})) {
-            if (reference.kind != "XREF" || shown.reason == EarlierVersions::ShownDesign::chosen ||
-                !seen.insert(reference.toItemId).second)
+        for (const HString& component : components) {
+            if (!seen.insert(component).second)
                 continue;
-            if (const HString found = find(reference.toItemId); !found.empty())
+            if (const HString found = find(component); !found.empty())
                 return found;
-            next.push_back(reference.toItemId);
+            next.push_back(component);
         }
     }
     return {};
 }
 
-/// Returns a component of the stored design, at any depth, that is one of the `absent` designs; empty if
-/// there is none.
+/// Returns a component of the saved design, at any depth, that is one of the `absent` designs; empty if there
+/// is none.
 static HString componentAmong(const std::set<HString>& absent, const HString& lineage) {
     return absent.empty() ? HString() : findComponent(lineage, [&](const HString& component) {
         const HString saved = savedWith(component);

@@ -150,13 +150,17 @@ Status derive(Document& design, const HString& sourceUrn) {
     if (status.isError())
         return status;
     const auto link = source.link(LinkInfo::derived);
-    const auto former = design.linkMgr()->linkInfo(link->name());
+    const auto former = design.linkMgr()->linkTo(link->lineageId());
     if (link->lineageId() == design.lineageId() || (former && former->linkType() != LinkInfo::derived))
         return StatusCode::makeError(
             text("DeriveItself", "A design can't be derived from itself or from one of its components."));
     if (isMadeOf(ToHString(link->versionUrn()), ToHString(design.lineageId())))
         return StatusCode::makeError(text(
             "DeriveCircle", "This design contains parts of the open one, which can't be derived from it."));
+    if (former)
+        link->name(former->name());
+    while (!former && design.linkMgr()->linkInfo(link->name()))
+        link->name(link->name() + L"+");
     TransactionScope step(design.transactionMgr(), text("Derive", "Derive"));
     LinkedGeometry::derive(design, link, source.document(), true);
     step.commit();

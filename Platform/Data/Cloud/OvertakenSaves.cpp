@@ -33,11 +33,16 @@ HString separateCopyOf(const HString& lineageUrn) {
     return Store::derivedLineageId(lineageUrn, service().currentUserId());
 }
 
+/// A separate copy has versions of its own, while the base of its save is a version of the original.
+bool isSeparateCopy(const QueueItem& save) {
+    return save.arguments.exists("copyOf");
+}
+
 /// Whether the save has work that the project lacks: changes, or the version that it was made from, if that
 /// was lost when an older backup was put back. `base` is what `baseOf` returns.
 bool isNeeded(const QueueItem& save, int base) {
     return hasChanges(save) ||
-           (save.target == QueueItem::Target::newVersion && base < save.arguments["base"].asInt());
+           (!isSeparateCopy(save) && (base == 0 || base < save.arguments["base"].asInt()));
 }
 
 }  // namespace
@@ -47,8 +52,7 @@ PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, 
     // After a crash, the save may have arrived already. Then it replaces nothing that came later.
     if (const auto arrived = service().version(save.id))
         end = std::min(end, arrived->number);
-    const bool isFirst = base == 0 && save.target == QueueItem::Target::newItem;
-    if (isFirst || base + 1 >= end)
+    if (isSeparateCopy(save) || base + 1 >= end)
         return passed;
     const HString user = service().currentUserId();
     for (const Store::Version& version : service().versions(lineageUrn)) {

@@ -12,6 +12,7 @@
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -59,6 +60,13 @@ void describeConfigurations(const Document& document, const JSONRef& version) {
         return;
     version["subType"] = CloudFileUtility::ConfiguredDesignSubType;
     version["converts"] = file->openArguments["converts"].asHString();
+    // Designs still refer to configurations that were lost when an older backup was put back.
+    for (const auto& [path, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
+        const ConfigurationTable* const table =
+            copy.isLostConfigurationOf(file->lineageUrn) ? ConfigurationTable::of(&document) : nullptr;
+        if (const Entity* const row = table ? table->row(copy.fileName) : nullptr)
+            version["members"][ConfigurationTable::keyOf(row)] = copy.lineageID;
+    }
     if (!file->isConfiguredDesign)
         store->change(file->localPath, [](CloudFile& record) { record.isConfiguredDesign = true; });
 }

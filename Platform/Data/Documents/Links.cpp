@@ -65,6 +65,12 @@ std::shared_ptr<LinkInfo> LinkMgr::linkInfo(const IString& name) const {
     return found == links_.end() ? nullptr : found->second;
 }
 
+std::shared_ptr<LinkInfo> LinkMgr::linkTo(const IString& lineage) const {
+    const auto found =
+        std::ranges::find_if(links_, [&](const auto& link) { return link.second->lineageId() == lineage; });
+    return found == links_.end() ? nullptr : found->second;
+}
+
 IString LinkMgr::getLinkName(const Document* target) {
     return target->lineageId();
 }
@@ -72,12 +78,12 @@ IString LinkMgr::getLinkName(const Document* target) {
 std::shared_ptr<LinkInfo> LinkMgr::addLink(Document* target, int linkType) {
     IString name = getLinkName(target);
     // A copied file has the lineage of its original, but is another design. And a link may lead to a copy by
-    // now that has taken the place of the design.
+    // now that has taken the place of the design, also if nobody can open that copy.
     const auto leadsToOther = [&](const auto& link) {
         const Document* const other = link ? link->toDocument() : nullptr;
-        return other && other != target &&
-               (Utility::isPlainFile(*target) || Utility::isPlainFile(*other) ||
-                link->lineageId() != target->lineageId());
+        return link && other != target &&
+               (link->lineageId() != target->lineageId() ||
+                (other && (Utility::isPlainFile(*target) || Utility::isPlainFile(*other))));
     };
     while (leadsToOther(linkInfo(name)))
         name += L"+";

@@ -65,6 +65,9 @@ public:
     Document* document() const { return document_; }
     const LinkInfos& allLinkInfos() const { return links_; }
     std::shared_ptr<LinkInfo> linkInfo(const IString& name) const;
+    /// Returns null if the document has no link to this design. A link keeps its name when it is led to
+    /// another design, so the name doesn't tell the design.
+    std::shared_ptr<LinkInfo> linkTo(const IString& lineage) const;
     int numLinks() const { return int(links_.size()); }
     bool hasLinks() const { return !links_.empty(); }
 

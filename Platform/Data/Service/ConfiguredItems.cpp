@@ -122,7 +122,7 @@ Status DesignVersion::prepare() {
         NewVersion member = version_;
         member.itemId = known.contains(rowId)           ? known.at(rowId).id
                         : isFirst && !converts_.empty() ? converts_
-                        : lineages_.contains(rowId)
+                        : lineages_.contains(rowId) && !service().item(lineages_.at(rowId))
                             ? lineages_.at(rowId)
                             : memberOfNewRow(version_.itemId, rowId, ToHString(row->name()));
         member.folderId = configurationFolderId(version_.itemId);

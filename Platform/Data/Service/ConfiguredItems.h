@@ -13,8 +13,9 @@ namespace Ks::Store {
 class DesignVersion {
 public:
     /// `converts` is the standard design that becomes the member of the first row. It keeps its lineage, so
-    /// that designs and drawings that refer to it now refer to that row. `lineages` has the lineages that an
-    /// archive's import or a copy has already given to new members, by the keys of their rows.
+    /// that designs and drawings that refer to it now refer to that row. `lineages` has the lineages that new
+    /// members get, by the keys of their rows, since other designs in an archive, a copy or a project that
+    /// has lost the members refer to them already.
     explicit DesignVersion(NewVersion version, HString converts = {},
                            std::map<HString, HString> lineages = {})
         : version_(std::move(version)), converts_(std::move(converts)), lineages_(std::move(lineages)) {}

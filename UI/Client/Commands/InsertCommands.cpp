@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
@@ -205,7 +206,7 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
         return inserted;
     }
     // There is only one link to each design. If it belongs to derived bodies, it can't show a component.
-    const auto link = component ? into->linkMgr()->linkInfo(Ks::LinkMgr::getLinkName(component)) : nullptr;
+    const auto link = component ? into->linkMgr()->linkTo(component->lineageId()) : nullptr;
     if (link && link->linkType() == Ks::LinkInfo::derived) {
         status.addError(
             text("InsertDerived",
@@ -402,7 +403,8 @@ void replaceComponent(const CommandContext& context, Ks::Status& status) {
                               L"ReplaceComponentCommand");
     Ks::LinkMgr* const links = asset->document()->linkMgr();
     // Otherwise the link would keep the earlier version that the user had chosen, and nothing would change.
-    if (former && Ks::EarlierVersions::isPinned(*former) && former->name() == Ks::LinkMgr::getLinkName(other))
+    if (former && Ks::EarlierVersions::isPinned(*former) && former->lineageId() == other->lineageId() &&
+        former->name() == Ks::LinkMgr::getLinkName(other))
         links->removeLink(former->name());
     const Ks::IString link = links->addLink(other)->name();
     const Ks::Comp::Component* const replaced = instance->targetComponent();

@@ -306,18 +306,20 @@ TEST_F(Copies, OfDesignsThatABackupLacksAreOfferedForRecovery) {
 /// A backup that lacks the last version of a design, of which a later save waits for its upload.
 struct LostBase {
     const char* name;
-    bool hasDesign;    // the backup has an earlier version
-    bool isOvertaken;  // the user has saved the design on another computer since then
-    bool isChanged;    // or else the waiting save was only made along with a changed component
+    bool hasDesign;            // the backup has an earlier version
+    bool isOvertaken;          // the user has saved the design on another computer since then
+    bool isChanged;            // or else the waiting save was only made along with a changed component
+    bool isRecovered = false;  // the waiting save stores a lost design again
 };
 class CopiesWaitingForTheirUpload : public Copies, public testing::WithParamInterface<LostBase> {};
 
 TEST_P(CopiesWaitingForTheirUpload, GoOnAfterABackupWasRestoredAndTellWhatTheyReplace) {
-    const auto& [name, hasDesign, isOvertaken, isChanged] = GetParam();
+    const auto& [name, hasDesign, isOvertaken, isChanged, isRecovered] = GetParam();
     if (hasDesign)
         save("one");
     const fs::path backup = backUp();
-    save("two");
+    if (!isRecovered)
+        save("two");
     waitForUploads();
     store->stopUploadThreads();
     if (isChanged)
@@ -350,7 +352,8 @@ INSTANTIATE_TEST_SUITE_P(
                     LostBase{"OlderAndOvertakenSavedAlong", true, true, false},
                     LostBase{"WithoutTheDesign", false, false, true},
                     LostBase{"WithoutTheDesignAndOvertaken", false, true, true},
-                    LostBase{"WithoutTheDesignAndOvertakenSavedAlong", false, true, false}),
+                    LostBase{"WithoutTheDesignAndOvertakenSavedAlong", false, true, false},
+                    LostBase{"WithoutTheDesignRecoveredTwice", false, true, true, true}),
     [](const auto& info) { return info.param.name; });
 
 TEST_F(Copies, OfAnEarlierProgramVersionAreNotTakenForLostOnes) {

@@ -265,11 +265,22 @@ TEST_F(CommentsPanel, AnUnsentCommentStaysWithADesignThatIsConverted) {
     page->expect("find('.writing textarea')?.value", "");
     write(*page, ".writing", "Too thick");
     run("Configurations.Add Full");
+    run("Configurations.Add Half");
     run("Configurations.Show Full Block off");
     ScriptedAnswers::get()->add(L"OK");
     save(plate);
     ASSERT_TRUE(plate->isConfiguredDesign());
     page->expect("find('.writing textarea')?.value", "Too thick");
+
+    // A comment on another configuration stays there.
+    run("Configurations.Open Half");
+    page->expect("find('.writing textarea')?.value", "");
+    write(*page, ".writing", "Too short");
+    run("Document.Close");
+    activate(plate);
+    page->expect("find('.writing textarea')?.value", "Too thick");
+    run("Configurations.Open Half");
+    page->expect("find('.writing textarea')?.value", "Too short");
 }
 
 TEST_F(CommentsPanel, WhoeverLeavesIsAskedAboutCommentsThatHaveNotArrived) {

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
@@ -121,11 +122,13 @@ void CommentsFollower::sendDocumentInfo(const HString& event) {
     json["documentInfo"]["lineageUri"] = file ? file->lineageUrn : "";
     json["documentInfo"]["isEarlierVersion"] = isEarlier;
     json["documentInfo"]["docTypeName"] = document->documentType()->identifier();
-    // The first configuration may be a standard design that was converted. What the user has begun to write
-    // about it belongs to the configured design now, unless he still looks at the configuration.
-    if (file && !isEarlier) {
-        for (const auto& [row, configuration] : Ks::Store::configurationsOf(file->lineageUrn)) {
-            if (!CommentsHandler::openDesign(configuration.id))
+    // A configuration that is older than its configured design was the standard design before. What the user
+    // has begun to write about that belongs to the configured design now, unless he still looks at the
+    // configuration.
+    const auto design = file && !isEarlier ? Ks::LocalService::get()->item(file->lineageUrn) : std::nullopt;
+    if (design) {
+        for (const auto& [row, configuration] : Ks::Store::configurationsOf(design->id)) {
+            if (configuration.created < design->created && !CommentsHandler::openDesign(configuration.id))
                 json["documentInfo"]["configurations"].push_back(configuration.id);
         }
     }

@@ -1396,6 +1396,47 @@ TEST_F(LinkedDesignsTest, ReplacingAllAlikeLeavesOtherMissingComponentsAlone) {
     EXPECT_EQ(instances.at(1)->name(), L"Cap:3");
 }
 
+TEST_F(LinkedDesignsTest, ALinkThatWasLedToAnotherDesignIsNotTakenForItsFormerOne) {
+    Document* const pin = design("Pin");
+    Document* const bolt = design("Bolt");
+    addBody(bolt, L"Rod", 2);
+    save(bolt);
+    Document* rig = design("Rig", {bolt, bolt});
+    // As after Save As of the component.
+    rig->linkMgr()->updateLinkName(rig->linkMgr()->linkTo(bolt->lineageId()), pin->lineageId());
+    addBody(rig, L"Rib", 2);
+    const HString id = save(rig), pinId = ToHString(pin->lineageId()), boltId = ToHString(bolt->lineageId());
+    const auto shown = [&rig] {
+        std::vector<HString> designs;
+        for (const auto* const instance : root(rig)->instances()) {
+            if (const auto link = instance->linkInfo())
+                designs.push_back(ToHString(link->lineageId()));
+        }
+        return designs;
+    };
+    const HString select = "Selections.Set " + std::to_string(root(rig)->instances().front()->id());
+    for (const HString& line :
+         {select, HString("Commands.Start ChooseVersionCmd"), HString("Commands.SetInput ChosenVersion 1"),
+          HString("Commands.Start CommitCommand"), select,
+          "Commands.Start ReplaceComponentCommand path string::" + pinId})
+        run(line);
+    EXPECT_THAT(shown(), testing::ElementsAre(pinId, boltId));
+    closeAll();
+
+    ASSERT_TRUE(service.trashItem(boltId).isOk());
+    std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(boltId)->localPath);
+    for (const HString& way : {HString("Document.Derive Pin"),
+                               "Commands.Start VeltraImportCommand DashboardImportFile string::" + pinId}) {
+        Ku::ScriptedAnswers::get()->add(L"Open Without Them");
+        rig = open(id);
+        run(way);
+        EXPECT_TRUE(rig->linkMgr()->linkTo(ToIString(pinId)));
+        EXPECT_FALSE(root(rig)->instances().front()->targetComponent());
+        EXPECT_EQ(std::ranges::count(shown(), boltId), 2);
+        closeAll();
+    }
+}
+
 TEST_F(LinkedDesignsTest, AConfigurationThatLeftItsTableIsShownEverywhere) {
     Document* const rack = design("Rack");
     const HString room = ToHString(design("Room", {rack})->lineageId());

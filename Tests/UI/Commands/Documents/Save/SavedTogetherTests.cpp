@@ -2,6 +2,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
@@ -725,14 +726,35 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
     EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
                 testing::HasSubstr("Rig: It lacks changes"));
     closeAll();
+    const auto rigIn = [](const Document* top) {
+        return root(top)->instances().front()->linkInfo()->toDocument();
+    };
     const std::map<std::string, std::function<Document*()>> ways{
         {"opened", [&] { return open(item("Rig", home).id); }},
-        {"opened in an assembly",
-         [&] { return root(open(item("Top", home).id))->instances().front()->linkInfo()->toDocument(); }},
-        {"inserted", [&] {
+        {"opened in an assembly", [&] { return rigIn(open(item("Top", home).id)); }},
+        {"inserted",
+         [&] {
              Document* const design = newDesign(L"New");
              run("Commands.Start VeltraImportCommand DashboardImportFile string::" + item("Rig", home).id);
-             return root(design)->instances().front()->linkInfo()->toDocument();
+             return rigIn(design);
+         }},
+        {"open when a tab is closed without saving",
+         [&] {
+             Document* const top = open(item("Top", home).id);
+             if (open(item("Rig", home).id)->isDirty())
+                 Ku::ScriptedAnswers::get()->add(L"Don't Save");
+             run("Document.Close");
+             return rigIn(top);
+         }},
+        {"recovered", [&] {
+             auto* const recovery = AutoSaveController::get();
+             addBody(open(item("Top", home).id), L"Rail", 1);
+             EXPECT_TRUE(recovery->backUpAll());
+             recovery->remoteTermination(true);
+             closeAll();
+             recovery->remoteTermination(false);
+             run("AutoSave.RecoveryByName Top");
+             return rigIn(documents->documentsByLineage(ToIString(item("Top", home).id)).front());
          }}};
     for (const HString role : {"editor", "reader"}) {
         run("Store.Colleague role Rig " + role);

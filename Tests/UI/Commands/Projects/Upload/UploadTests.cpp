@@ -529,17 +529,21 @@ TEST_F(Upload, ANewVersionOnItsWayIsAwaitedByThoseWhoNeedTheDesignAndNotUndoneUn
     run("Store.Colleague unlock Wedge");
     waitForUploads();
 
-    // The design's first save still waits, and the file follows it.
+    // The first saves of a design and its assembly still wait, and the file follows them.
     closeAll();
     run("KuCommands.WorkOffline 1");
     Document* const lid = newDesign(L"Lid");
     run("Dashboard.SaveCmd Mine Lid");
     const HString unsent = ToHString(lid->lineageId());
+    Document* const box = newDesign(L"Box");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + unsent);
+    run("Dashboard.SaveCmd Mine Box");
+    const HString assembly = ToHString(box->lineageId());
     closeAll();
     EXPECT_TRUE(start(wedge, {{"reImport", "true"}, {"dmsId", unsent}}).isOk());
     run("KuCommands.WorkOffline 0");
+    EXPECT_EQ(versionOf(root(open(assembly))->instances().at(0)->linkInfo()->toDocument()), 2);
     waitForUploads();
-    ASSERT_TRUE(service.item(unsent));
     EXPECT_EQ(service.item(unsent)->tipVersion, 2);
 }
 
