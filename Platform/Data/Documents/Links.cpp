@@ -66,6 +66,9 @@ std::shared_ptr<LinkInfo> LinkMgr::linkInfo(const IString& name) const {
 }
 
 std::shared_ptr<LinkInfo> LinkMgr::linkTo(const IString& lineage) const {
+    // Nearly all links are found by their name, which is the lineage to which they have led first.
+    if (const auto named = linkInfo(lineage); named && named->lineageId() == lineage)
+        return named;
     const auto found =
         std::ranges::find_if(links_, [&](const auto& link) { return link.second->lineageId() == lineage; });
     return found == links_.end() ? nullptr : found->second;
