@@ -47,29 +47,41 @@ fs::path subfoldersOf(const QueueItem& item, std::size_t number) {
     return top.empty() || *own.begin() == ".." ? top : own;
 }
 
+/// The id of a folder that an upload creates. Its further files find the folder by that, since somebody may
+/// have renamed or moved it meanwhile.
+HString createdFolder(const QueueItem& item, const HString& parent, const HString& name) {
+    return Store::derivedFolderId(parent, item.workflowId + name);
+}
+
 /// Goes down from `folder` along a path such as "Frame/Bolts", as far as the folders exist. Returns the rest
 /// of the path.
-QStringList follow(const QString& path, HString& folder) {
+QStringList follow(const QueueItem& item, const QString& path, HString& folder) {
+    const LocalService& service = *LocalService::get();
     QStringList names = path.split('/', Qt::SkipEmptyParts);
     names.removeAll(".");
     while (!names.empty()) {
-        const auto folders = LocalService::get()->folders(folder);
-        const auto known =
-            std::ranges::find(folders, Store::usualName(names.front().toStdString()), &Store::Folder::name);
-        if (known == folders.end())
+        const HString name = Store::usualName(names.front().toStdString());
+        const auto created = service.folder(createdFolder(item, folder, name));
+        const auto folders = service.folders(folder);
+        const auto known = std::ranges::find(folders, name, &Store::Folder::name);
+        if (created && !created->trashed)
+            folder = created->id;
+        else if (known != folders.end())
+            folder = known->id;
+        else
             break;
-        folder = known->id;
         names.removeFirst();
     }
     return names;
 }
 
 /// Finds the folder below `parent` to which a path leads. Missing folders are created.
-Status findFolder(const QString& path, HString& parent) {
-    for (const QString& missing : follow(path, parent)) {
+Status findFolder(const QueueItem& item, const QString& path, HString& parent) {
+    for (const QString& missing : follow(item, path, parent)) {
+        const HString name = Store::usualName(missing.toStdString());
         Store::Folder created;
         const Status status =
-            LocalService::get()->createFolder(parent, Store::usualName(missing.toStdString()), created);
+            LocalService::get()->createFolder(parent, name, created, createdFolder(item, parent, name));
         if (status.isError())
             return status;
         parent = created.id;
@@ -145,8 +157,13 @@ bool isReplaceable(const Store::Reference& part, const Store::Item& item) {
 
 HString folderOf(const QueueItem& item) {
     HString folder = item.parentFolderUrn;
-    follow(toQString(item.arguments["subfolders"].asHString()), folder);
+    follow(item, toQString(item.arguments["subfolders"].asHString()), folder);
     return folder;
+}
+
+void enterFolder(QueueItem& item) {
+    const QString path = toQString(item.arguments["subfolders"].asHString());
+    item.arguments["subfolders"] = follow(item, path, item.parentFolderUrn).join('/').toStdString();
 }
 
 Status QueuedImport::prepare() {
@@ -314,7 +331,7 @@ Status QueuedImport::store(Store::Version& created) {
     for (const fs::path& each : subfolders_) {
         const auto [folder, isNew] = folders.try_emplace(each, item_.parentFolderUrn);
         if (isNew)
-            status = findFolder(toQString(each.string()), folder->second);
+            status = findFolder(item_, toQString(each.string()), folder->second);
         if (status.isError())
             return status;
     }

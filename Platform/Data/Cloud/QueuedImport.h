@@ -35,6 +35,9 @@ inline HString extensionOf(const std::filesystem::path& file) {
 /// Returns the folder in which the file will arrive. If that doesn't exist yet, returns the one in which it
 /// will be created.
 HString folderOf(const QueueItem& item);
+/// Notes the id of that folder in a new entry, so that the file arrives there even if somebody renames or
+/// moves the folder meanwhile.
+void enterFolder(QueueItem& item);
 
 /// Creates the items for an import: designs if the files can be converted, otherwise the unchanged files.
 class QueuedImport {

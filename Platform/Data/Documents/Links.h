@@ -29,6 +29,7 @@ public:
     /// The versions whose geometry is kept: first `versionUrn`, then those of its components, at any depth,
     /// that follow their newest versions. A lineage stands for a design that is shown in none of its
     /// versions, so that the geometry is out of date. Empty if an older program has stored the link.
+    /// Also set if the link is fixed to an assembly that shows others than those with which it was saved.
     Attribute<std::vector<HString>> keptVersions;
     /// Has to be called after designs were copied, to name the copies in `keptVersions`. `copies` has their
     /// URNs by those of the originals: for each design its lineage, and the version that was copied.

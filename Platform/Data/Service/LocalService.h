@@ -85,7 +85,9 @@ public:
     // ---- folders. Their permissions apply to everything below, unless a folder there has its own.
     std::optional<Store::Folder> folder(const HString& id) const;
     std::vector<Store::Folder> folders(const HString& parentId) const;
-    Status createFolder(const HString& parentId, const HString& name, Store::Folder& created);
+    /// The folder gets the id `wanted`, if that is given and no folder has it.
+    Status createFolder(const HString& parentId, const HString& name, Store::Folder& created,
+                        const HString& wanted = {});
     Status renameFolder(const HString& id, const HString& name);
     Status moveFolder(const HString& id, const HString& parentId);
     /// Moves a folder with everything inside into the trash, or back.

@@ -438,11 +438,14 @@ static void refuseTakenName(Change& change, const Store::Folder& folder) {
                                          "There is already a folder with this name. Choose another name."));
 }
 
-Status LocalService::createFolder(const HString& parentId, const HString& name, Store::Folder& created) {
+Status LocalService::createFolder(const HString& parentId, const HString& name, Store::Folder& created,
+                                  const HString& wanted) {
     return data_->change([&](Change& change) {
         const auto parent = change.need<Store::Folder>(parentId);
         change.allow(parentId, Role::editor);
-        const auto folder = newFolder(change, parent.projectId, parentId, checkedName(name));
+        auto folder = newFolder(change, parent.projectId, parentId, checkedName(name));
+        if (!wanted.empty() && !change.db.one<Store::Folder>("WHERE id = ?", wanted))
+            folder.id = wanted;
         refuseTakenName(change, folder);
         change.db.save(folder);
         change.touch(parentId);

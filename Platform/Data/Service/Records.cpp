@@ -40,6 +40,11 @@ HString newFolderId() {
     return HString(folderPrefix) + newId();
 }
 
+HString derivedFolderId(const HString& parentId, const HString& purpose) {
+    const QUuid id = QUuid::createUuidV5(QUuid(), toQString(parentId + purpose));
+    return HString(folderPrefix) + id.toString(QUuid::Id128).toStdString();
+}
+
 HString versionId(std::string_view lineageId, int number) {
     if (!isLineageId(lineageId) || number < 1)
         return {};

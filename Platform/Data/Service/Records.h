@@ -231,6 +231,8 @@ HString newLineageId();
 /// Returns the id of an item that is made from another one. For the same purpose, it is always the same.
 HString derivedLineageId(const HString& lineageId, const HString& purpose);
 HString newFolderId();
+/// Returns the id of a folder inside another one. For the same purpose, it is always the same.
+HString derivedFolderId(const HString& parentId, const HString& purpose);
 HString versionId(std::string_view lineageId, int number);
 HString lineageOfVersion(std::string_view versionId);
 /// The lineage of a design that is given by its lineage or by one of its versions.

@@ -1,27 +1,20 @@
 #include "Platform/Base/Json.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Support/Localized.h"
+
+#include <QtCore/QCryptographicHash>
 
 namespace Ku::Commands {
 
 namespace {
 
 /// Asks whether to open a design that refers to files in other folders. These files are opened too, and an
-/// archive of the design would contain them. After the user has agreed, he is only asked again if the design
-/// refers to further files, or another design has taken its place.
+/// archive of the design would contain them.
 bool agreesToFilesElsewhere(const Ks::Document& design, const std::vector<Ks::IString>& files) {
-    constexpr std::size_t mostDesigns = 100;
-    auto& option = UIInternalOptionGroup::get()->option<Ks::IString>("FilesElsewhere", L"{}");
-    const Ks::JSONNode agreed(Ks::ToHString(option()));
-    const Ks::HString key = Ks::ToHString(design.lineageId() + L" " + design.path());
-    std::set<Ks::IString> known;
-    for (const Ks::JSONRef& file : agreed[key].children())
-        known.insert(file.asIString());
-    if (std::ranges::all_of(files, [&](const Ks::IString& file) { return known.contains(file); }))
-        return true;
-
     constexpr std::size_t mostNames = 8;
     Ks::IString names;
     for (std::size_t i = 0; i < std::min(files.size(), mostNames); ++i)
@@ -39,21 +32,48 @@ bool agreesToFilesElsewhere(const Ks::Document& design, const std::vector<Ks::IS
     box.icon(MessageBox::warningIcon);
     const int open = box.addButton(localizedString("FilesElsewhereOpen", "Open"));
     box.addButton(MessageBox::cancel, true);
-    if (box.show() != open)
-        return false;
-    known.insert(files.begin(), files.end());
-    agreed.remove(key);
-    for (const Ks::IString& file : known)
-        agreed[key].push_back(file);
-    if (agreed.size() > mostDesigns)
-        agreed.remove(agreed.children().front().name());
-    option(agreed.toIString());
-    return true;
+    return box.show() == open;
 }
 
-const struct Question {
-    Question() { Ks::LinkMgr::askAboutFilesElsewhere(agreesToFilesElsewhere); }
-    ~Question() { Ks::LinkMgr::askAboutFilesElsewhere(nullptr); }
+/// What `referencesOf` has returned for designs that the user has saved or agreed to open, by lineage.
+auto& known() {
+    return UIInternalOptionGroup::get()->option<Ks::IString>("FilesElsewhere", L"{}");
+}
+
+/// Identifies the files to which a design refers.
+Ks::HString referencesOf(const Ks::Document& design) {
+    QCryptographicHash hash(QCryptographicHash::Sha256);
+    for (const auto& [name, link] : design.linkMgr()->allLinkInfos())
+        hash.addData(Ks::toQString(link->toPath() + L"\n").toUtf8());
+    return hash.result().toHex().toStdString();
+}
+
+void remember(const Ks::Document& design) {
+    const Ks::JSONNode all(Ks::ToHString(known()()));
+    all[Ks::ToHString(design.lineageId())] = referencesOf(design);
+    known()(all.toIString());
+}
+
+bool mayShow(const Ks::Document& design, const std::vector<Ks::IString>& files) {
+    const Ks::JSONNode all(Ks::ToHString(known()()));
+    if (all[Ks::ToHString(design.lineageId())].asHString() == referencesOf(design))
+        return true;
+    const bool agrees = agreesToFilesElsewhere(design, files);
+    if (agrees)
+        remember(design);
+    return agrees;
+}
+
+const struct Question : Ks::DocumentEventSite {
+    Question() {
+        Ks::DocumentEventSource::get()->subscribe(this);
+        Ks::LinkMgr::askAboutFilesElsewhere(mayShow);
+    }
+    ~Question() override { Ks::LinkMgr::askAboutFilesElsewhere(nullptr); }
+    void documentSaved(Ks::DocumentEvent& event) override {
+        if (Ks::Utility::isPlainFile(*event.document()) && event.document()->linkMgr()->hasLinks())
+            remember(*event.document());
+    }
 } question;
 
 }  // namespace

@@ -330,7 +330,7 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
     const Ks::IString filter = type->name() + L" (*" + type->extension() + L")";
     const Ks::IString title = localizedString("SaveDocumentAsCaption", "Save Document As");
     const bool isGiven = !commandContext().argumentAsString(CommandContext::pathArgumentName()).empty();
-    // Elsewhere, an assembly would ask at each opening about the files that lie beside it now.
+    // Proposes the place beside the files that an assembly shows.
     const Ks::IString folder = Ks::Utility::isPlainFile(document)
                                    ? Ks::ToIString(Ks::toPath(document.path()).parent_path())
                                    : Ks::IString();

@@ -100,7 +100,8 @@ private:
     JSONNode request(std::string_view type) const {
         const JSONNode json;
         json["type"] = type;
-        for (const char* name : {"versionNotes", "projectId", "parentFolder", "subfolders"})
+        for (const char* name :
+             {"versionNotes", "projectId", "parentFolder", "subfolders", "CyclonReqInfoWorkflowId"})
             json[name] = argument(name);
         return json;
     }

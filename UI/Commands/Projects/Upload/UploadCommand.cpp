@@ -366,6 +366,7 @@ CommandContext UploadCmd::importContext(const IString& path, const UploadFile& f
     context.addArgument("parentFolder", Ks::ToIString(folderId_));
     context.addArgument("subfolders", file.subfolders);
     context.addArgument("projectId", projectId_);
+    context.addArgument("CyclonReqInfoWorkflowId", Ks::ToIString(request_.workflowId));
     return context;
 }
 
@@ -375,7 +376,6 @@ void UploadCmd::UploadCommandHelper(const UploadFile& file, const IString& paths
     CommandContext context = importContext(paths.empty() ? file.filePath : paths, file);
     context.addArgument("type", Ks::ToIString(paths.empty() ? ImportType::part : ImportType::assembly));
     context.addArgument("CyclonAssetType", file.assetType);
-    context.addArgument("CyclonReqInfoWorkflowId", Ks::ToIString(request_.workflowId));
     if (reImport_)
         context.addArgument("CyclonItemId", dmsId_);
     if (isNewDesign_)

@@ -1628,6 +1628,7 @@ TEST_F(LinkedDesignsTest, ComponentsThatWereMovedTogetherAreFoundWithOneOfThem) 
     fs::rename(folder / "Parts", folder / "Moved");
 
     const auto open = [&](std::initializer_list<IString> answers) {
+        closeAll();
         for (const IString& answer : answers)
             Ku::ScriptedAnswers::get()->add(answer);
         run("Document.Open \"" + assembly.string() + '"');
@@ -1636,20 +1637,32 @@ TEST_F(LinkedDesignsTest, ComponentsThatWereMovedTogetherAreFoundWithOneOfThem) 
             if (instance->targetComponent())
                 names.insert(instance->targetComponent()->asset()->document()->displayName());
         }
-        EXPECT_THAT(names, ElementsAre(L"Cap", L"Lid", L"Pin"));
+        return names;
     };
     // The program asks for the component whose link comes first.
     const auto asked = std::ranges::min(LinkMgr::readLinksFromDisk(ToIString(assembly)), {},
                                         [](const auto& link) { return link->name(); });
-    open({L"OK", ToIString(folder / "Moved" / toPath(asked->toPath()).filename()), L"Open"});
+    EXPECT_THAT(open({L"OK", ToIString(folder / "Moved" / toPath(asked->toPath()).filename()), L"Open"}),
+                ElementsAre(L"Cap", L"Lid", L"Pin"));
+
+    // Afterwards, the user is only asked about references that he has neither saved nor agreed to.
+    auto& known = Ku::UIInternalOptionGroup::get()->option<IString>("FilesElsewhere", L"{}");
+    known(L"{}");
     run("Document.Save");
+    EXPECT_EQ(open({}).size(), 3u);
+    known(L"{}");
+    EXPECT_EQ(open({L"Open"}).size(), 3u);
+    EXPECT_EQ(open({}).size(), 3u);
+    const fs::path withThree = folder / "Rig.v3d";
+    fs::copy(assembly, withThree);
+    Document* const design = documents->document(ToIString(assembly));
+    design->linkMgr()->removeWithComponents({asked->name()});
+    design->markDirty(true);
+    run("Document.Save");
+    EXPECT_EQ(open({}).size(), 2u);
     closeAll();
-    open({});  // The user has agreed to the other folder.
-    closeAll();
-    auto& agreed = Ku::UIInternalOptionGroup::get()->option<IString>("FilesElsewhere", L"{}");
-    agreed(toQString(agreed()).replace("/Pin.v3d\"", "/Old.v3d\"").toStdWString());
-    EXPECT_NE(attempt("Document.Open \"" + assembly.string() + '"').code, 0)
-        << "the user hasn't agreed to show this file";
+    fs::rename(withThree, assembly);
+    EXPECT_NE(attempt("Document.Open \"" + assembly.string() + '"').code, 0);
 }
 
 TEST_F(LinkedDesignsTest, AChangedPartIsKeptThoughAColleagueTakesItOutOfItsComponent) {

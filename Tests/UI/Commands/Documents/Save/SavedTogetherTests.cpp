@@ -10,6 +10,7 @@
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/Presence.h"
+#include "Tests/Support/HeldUploads.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
@@ -531,22 +532,12 @@ TEST_F(SavedTogether, UpdateReferencesKeepsWhatTheUserChangesWhileItDownloadsOth
 }
 
 TEST_F(SavedTogether, ASeparateCopyThatIsConvertedTooStaysAsItIs) {
-    struct AfterFirst : LocalServiceEventSite {
-        AfterFirst() {
-            listenOnAnyThread();
-            LocalServiceEventSource::get()->subscribe(this);
-        }
-        void serviceChangedOnAnyThread(LocalServiceEvent& event) override {
-            if (event.kind == LocalServiceEvent::version)
-                LocalService::get()->answers("slow", 60000, "upload");
-        }
-    };
     run("KuCommands.WorkOffline 1");
     changeInPlace(pin);
     changeInPlace(pin);
     run("Store.Colleague convert Pin");
     {
-        const AfterFirst hold;
+        const Tests::AfterFirstUpload hold;
         OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
         Tests::waitUntil([&] { return std::ranges::count(names(home), "Pin (2)") > 0; });
     }

@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Tests/Support/HeldUploads.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
@@ -622,6 +623,32 @@ TEST_F(Upload, KeepsTheFoldersThatTheUserAdds) {
                 HasSubstr("still being uploaded"));
     run("Store.Answers good");
     waitForUploads();
+}
+
+TEST_F(Upload, KeepsAFolderTogetherThatIsRenamedAndMovedMeanwhile) {
+    for (const char* name : {"Frame/Bolt.txt", "Frame/Nut.txt"})
+        file(name);
+    Store::Folder other, frame;
+    ASSERT_TRUE(service.createFolder(inbox.id, "Other", other).isOk());
+    for (const bool isNew : {true, false}) {
+        if (!isNew)
+            ASSERT_TRUE(service.createFolder(inbox.id, "Frame", frame).isOk());
+        click({L"uploadButton"});
+        {
+            const Tests::AfterFirstUpload hold;
+            ASSERT_TRUE(start({local / "Frame"}, {{"append", "true"}}).isOk());
+            Tests::waitUntil([&] {
+                frame = service.folders(inbox.id).front();
+                return frame.name == "Frame" && !names(frame.id).empty();
+            });
+        }
+        ASSERT_TRUE(service.renameFolder(frame.id, "Stand").isOk());
+        ASSERT_TRUE(service.moveFolder(frame.id, other.id).isOk());
+        run("Store.Answers good");
+        waitForUploads();
+        EXPECT_THAT(names(frame.id), ElementsAre("Bolt", "Nut"));
+        EXPECT_EQ(service.folders(inbox.id).size(), 1u);
+    }
 }
 
 TEST_F(Upload, QueuesAllFilesOrNone) {
