@@ -238,6 +238,31 @@ TEST(SafetyJourney, unsaved_changes_come_back_with_all_that_a_backup_lacks) {
     EXPECT_THAT(next.output, testing::AllOf(HasSubstr("Document: Bolt]"), HasSubstr("C-2")));
 }
 
+TEST(SafetyJourney, a_recovered_drawing_is_not_updated_to_an_older_state_of_its_design) {
+    const fs::path data = Tests::newFolder(), service = data / "data/service";
+    const fs::path backup = Tests::newFolder() / "service";
+    const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
+    Tests::execute({"Document.newDesignFromLocal " + wedge, "Dashboard.SaveCmd First Pin", "Store.Tree",
+                    "KuCommands.NewDrawingFromDesignCmd", "Dashboard.SaveCmd First Sheet"},
+                   data);
+    fs::copy(service, backup, fs::copy_options::recursive);
+    Tests::execute({open("Pin"), "Document.PartNumber Second", "Dashboard.SaveCmd Second", open("Sheet"),
+                    "Commands.Start XRefsBUComputeCmd", "Dashboard.SaveCmd Second"},
+                   data);
+    fs::remove_all(service);
+    fs::copy(backup, service, fs::copy_options::recursive);
+
+    const QString update = "Commands.Start XRefsBUComputeCmd", list = "Document.DumpOODReferences";
+    const auto drawing =
+        Tests::execute({"Test.Answer Yes", open("Sheet"), update, "Dashboard.SaveCmd Recovered", list}, data);
+    EXPECT_THAT(drawing.output,
+                HasSubstr("[Sheet >> Pin]\t\tIts project has lost the version that is shown"));
+    const auto both = Tests::execute(
+        {"Test.Answer Yes", open("Pin"), "Dashboard.SaveCmd Recovered", "Store.Tree", open("Sheet"), list},
+        data);
+    EXPECT_THAT(both.output, testing::ContainsRegex("\\[Sheet >> Pin\\][ \t]*\n"));
+}
+
 TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_without_an_account) {
     const fs::path data = Tests::newFolder();
     Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree",

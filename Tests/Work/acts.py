@@ -285,6 +285,11 @@ def draw(w):
     if w.offline:
         raise Impossible
     show(w, source)
+    draw_active(w)
+
+
+def draw_active(w):
+    source = w.active
     w.do("Store.Tree", "KuCommands.NewDrawingFromDesignCmd")
     drawing = Design(f"D{w.number()}")
     drawing.is_drawing = True
@@ -754,8 +759,8 @@ def trashed_meanwhile(w):
 
 @act(1)
 def refused_meanwhile(w):
-    """The user may no longer save a component that he has changed offline, and saves it elsewhere. The assembly, which
-    stays open, keeps the change."""
+    """The user may no longer save a component that he has changed offline, and saves it elsewhere. The assembly keeps
+    the change, whether it stays open or is opened again, perhaps after its drawing."""
     if w.offline or not w.cached:
         raise Impossible
     new_part(w)
@@ -765,6 +770,11 @@ def refused_meanwhile(w):
     insert(w, part)
     save(w)
     assembly = w.active
+    stays, has_drawing = w.pick([(True, False), (False, False), (False, True)])
+    if has_drawing:
+        draw_active(w)
+        drawing = w.active
+        close(w, "Save")
     close(w, "Save")
     colleague(w, "move", part, "Inner")
     part.folder = "Inner/"
@@ -777,6 +787,8 @@ def refused_meanwhile(w):
     text = description(w)
     w.do("Commands.Start EndEditInPlaceCmd", f"Dashboard.SaveCmd {text}")
     assembly.store(text, w.number())
+    if not stays:
+        close(w, "Save")
     colleague(w, "folderRole", part, "reader")
     w.do('Test.Answer "Save As"', f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click",
          "KuCommands.WorkOffline 0", "Store.Tree")
@@ -786,6 +798,10 @@ def refused_meanwhile(w):
     w.designs.append(copy)
     assembly.edited_through = {(assembly, copy)}
     assembly.parts = {6: (copy, 0)}
+    if has_drawing:
+        show(w, drawing)
+    if not stays:
+        show(w, assembly)
     w.look()
     colleague(w, "role", part, "administrator")
     w.forget()

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LocalCacheMonitor.h"
+#include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
@@ -562,6 +563,9 @@ std::vector<HString> DesignStates::overtakenVersions(const LinkInfo& link) {
         const int used = Store::numberOfVersion(kept);
         // Most components have no newer version, so this has to be quick for them.
         if (data_->isNewest(lineage, used))
+            continue;
+        // The geometry comes from a lost version. Until that is recovered, the project has only older ones.
+        if (!used && CloudService::canRecoverVersion(lineage))
             continue;
         const DesignState state = of(lineage);
         const bool isNewer = state.latestVersion > used || state.has(DesignState::waitingForUpload) ||

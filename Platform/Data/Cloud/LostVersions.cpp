@@ -299,6 +299,12 @@ HString convertsAgain(const Document& recovered) {
                : HString();
 }
 
+bool canRecoverVersion(const HString& lineageUrn) {
+    return std::ranges::any_of(AutoSaveController::get()->getAutoSavedFiles(), [&](const auto& entry) {
+        return entry.second.isLostVersion && lineageOf(entry.second) == lineageUrn;
+    });
+}
+
 /// Whether the service has lost a version that this work refers to.
 static bool isLost(const HString& version, const fs::path& work) {
     return Store::isVersionId(version) && !isKnown(version, work);

@@ -1,9 +1,11 @@
 #include "Platform/Data/Cloud/NewerWork.h"
 
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Service/LocalService.h"
 
 namespace Ks {
@@ -90,6 +92,7 @@ private:
             for (const HString& version : link->keptVersions()) {
                 if (Store::lineageOf(version) != source)
                     lookForDeleted(link, version);
+                lookForLost(link, version);
                 // If the source itself is newer, it may have been updated meanwhile.
                 if (overtaken.empty())
                     lookInside(version, source);
@@ -125,6 +128,18 @@ private:
         const DesignState state = DesignStates::get()->of(Store::lineageOf(urn));
         if (state.has(DesignState::deletedConfiguration))
             add(NewerWork::replace, link, urn, state.reason());
+    }
+
+    /// For geometry from a version that the service has lost, `urn` is the lineage.
+    void lookForLost(const Link& link, const HString& urn) {
+        if (Store::isVersionId(urn) || !CloudService::canRecoverVersion(urn))
+            return;
+        add(NewerWork::store, link, urn,
+            StringTable::getLocalizedString("KsData", "VersionToRecover",
+                                            "Its project has lost the version that is shown. To get it back, "
+                                            "choose Recover Documents in the File menu."));
+        if (urn != ToHString(link->lineageId()))
+            found_.back().way.push_back(found_.back().name);
     }
 
     /// `urn` is the version that is shown, or the lineage.

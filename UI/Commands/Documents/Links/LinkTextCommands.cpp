@@ -77,12 +77,13 @@ Ks::HString chooseSource() {
     return file ? file->id() : Ks::HString();
 }
 
-/// Derives the source into a new design, and then shows that design with the errors and warnings of the
-/// derivation.
+/// Derives the source, as it is open, into a new design, and then shows that design with the errors and
+/// warnings of the derivation.
 Result deriveIntoNewDesign(const Document& source) {
     if (!source.isCloud())
         return {1, L"The design must be saved in a project first."};
-    const Ks::HString id = Ks::ToHString(source.lineageId());
+    const Ks::HString id =
+        Ks::ToHString(Ks::EarlierVersions::isEarlierVersion(source) ? source.url() : source.lineageId());
     Ks::Status status;
     Document* const target = SharedWorkflows::createNewDocument(status, Ks::veltraAssetType, {});
     AssetSession* const session = target ? SessionMgr::assetSession(target->activeAsset()) : nullptr;

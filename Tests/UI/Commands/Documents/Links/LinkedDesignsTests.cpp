@@ -1111,6 +1111,14 @@ TEST_F(LinkedDesignsTest, ADesignGoesIntoANewOneWhichIsShown) {
     ASSERT_NE(derived, block);
     ASSERT_EQ(root(derived)->instances().size(), 1u);
     EXPECT_TRUE(root(derived)->instances().at(0)->isDerived());
+
+    addBody(block, L"Tower", 8);
+    const HString id = save(block);
+    closeAll();
+    activate(open(Store::versionId(id, 1)));
+    run("Document.Derive /new");
+    EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent()->bodies().empty())
+        << "the user has derived the earlier version that he sees";
 }
 
 TEST_F(LinkedDesignsTest, ATableWithoutColumnsIsKeptOnlyOnRequest) {
