@@ -713,9 +713,10 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
     newDesign(L"New");
     EXPECT_THAT(ToHString(attempt("Document.Derive Rig").message),
                 testing::HasSubstr("were saved elsewhere"));
+    // The drawing has opened the assembly, which has them as unsaved changes.
     activate(open(item("Plan", home).id));
     EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
-                testing::HasSubstr("Rig: It lacks changes"));
+                testing::HasSubstr("Rig: There are unsaved changes"));
     closeAll();
     const auto rigIn = [](const Document* top) {
         return root(top)->instances().front()->linkInfo()->toDocument();
