@@ -49,12 +49,12 @@ HString print(const json& value) {
     return value.dump(1, ' ', false, json::error_handler_t::replace);
 }
 
-/// Adds a part whose text is only made when the package is saved, which mostly happens on a worker thread.
-void addLater(ZipFolder& root, const HString& path, json value) {
-    root.addPart(path,
-                 std::async(std::launch::deferred,
-                            [value = std::move(value)]() mutable { return print(std::exchange(value, {})); }),
-                 true);
+/// Adds a part that is only made when the package is saved, which mostly happens on a worker thread.
+template <class Make>
+void addLater(ZipFolder& root, const HString& path, Make make) {
+    root.addPart(
+        path, std::async(std::launch::deferred, [make = std::move(make)]() mutable { return print(make()); }),
+        true);
 }
 
 /// The reason why a design file can't be read. Thrown and caught in this file.
@@ -204,29 +204,29 @@ HString folderName(const Asset& asset, int position) {
            std::to_string(position + 1);
 }
 
-json linksToJson(const LinkInfos& links, const IString& design) {
+json linksToJson(const std::vector<LinkInfo>& links, const IString& design) {
     json list = json::array();
     const fs::path cache = PathInfo::cloudCacheDirectory();
     std::error_code ignored;
-    for (const auto& [name, link] : links) {
-        const fs::path file = toPath(link->toPath());
+    for (const LinkInfo& link : links) {
+        const fs::path file = toPath(link.toPath());
         // If the files were moved while the design was open, they still lie together in the new place.
-        const fs::path folder = toPath(fs::exists(file, ignored) ? design : link->fromPath()).parent_path();
+        const fs::path folder = toPath(fs::exists(file, ignored) ? design : link.fromPath()).parent_path();
         // Designs in projects find each other by lineage.
         const fs::path fromHere =
             FileUtil::isBelow(file, cache) ? fs::path() : file.lexically_relative(folder);
         json attributes = json::object();
-        for (const auto& [key, value] : link->attributes())
+        for (const auto& [key, value] : link.attributes())
             attributes[ToHString(key)] = ToHString(value);
-        list.push_back({{"name", ToHString(link->name())},
-                        {"type", link->linkType()},
+        list.push_back({{"name", ToHString(link.name())},
+                        {"type", link.linkType()},
                         {"path", file.string()},
                         {"pathFromHere", fromHere.string()},
-                        {"lineageId", ToHString(link->lineageId())},
-                        {"lineageUrn", ToHString(link->lineageUrn())},
-                        {"versionUrn", ToHString(link->versionUrn())},
-                        {"otherProgram", link->nonVeltraCADFile()},
-                        {"keptVersions", link->keptVersions()},
+                        {"lineageId", ToHString(link.lineageId())},
+                        {"lineageUrn", ToHString(link.lineageUrn())},
+                        {"versionUrn", ToHString(link.versionUrn())},
+                        {"otherProgram", link.nonVeltraCADFile()},
+                        {"keptVersions", link.keptVersions()},
                         {"attributes", std::move(attributes)}});
     }
     json part = json::object();
@@ -474,7 +474,8 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
         for (auto& [segment, entities] : segments) {
             json part = json::object();
             part["entities"] = std::move(entities);
-            addLater(*root, folder + "/" + segment + ".json", std::move(part));
+            addLater(*root, folder + "/" + segment + ".json",
+                     [part = std::move(part)]() mutable { return std::exchange(part, {}); });
         }
         const HString preview = folder + "/Previews/small.png";
         // A design is saved without its picture rather than not at all.
@@ -495,7 +496,12 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
     for (const auto& [key, value] : document.customFlags())
         flags[key] = value;
     root->addPart("manifest.json", print(manifest));
-    addLater(*root, "links.json", linksToJson(document.linkMgr()->allLinkInfos(), path));
+    // Copies, since the user interface may change the links before the package is saved.
+    std::vector<LinkInfo> links;
+    links.reserve(document.linkMgr()->allLinkInfos().size());
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos())
+        links.push_back(*link);
+    addLater(*root, "links.json", [links = std::move(links), path] { return linksToJson(links, path); });
     root->addPart("properties.json", print(flags));
     return package;
 }

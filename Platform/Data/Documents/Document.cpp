@@ -365,15 +365,12 @@ static void noteLineages(const Document& holder) {
 /// Refuses a design with components that were unpacked from an archive, and a drawing of such a design, since
 /// the next start of the program deletes their files.
 static bool keepsItsComponents(Document* document, Status& status) {
-    std::vector<IString> files;
-    for (const Document* component : Utility::getTopologicallySortedChildren(document))
-        files.push_back(component->path());
-    for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
-        if (document->findAsset(drawingAssetType))
-            files.push_back(link->toPath());
-    }
-    if (std::ranges::none_of(files,
-                             [](const IString& file) { return ArchiveImport::isUnpacked(toPath(file)); }))
+    const auto isUnpacked = [](const IString& file) { return ArchiveImport::isUnpacked(toPath(file)); };
+    const auto isKept = [&](const Document* component) { return !isUnpacked(component->path()); };
+    const auto leadsToKept = [&](const auto& link) { return !isUnpacked(link.second->toPath()); };
+    if (std::ranges::all_of(Utility::getTopologicallySortedChildren(document), isKept) &&
+        (!document->findAsset(drawingAssetType) ||
+         std::ranges::all_of(document->linkMgr()->allLinkInfos(), leadsToKept)))
         return true;
     status.addError(
         text("ComponentsInArchive",

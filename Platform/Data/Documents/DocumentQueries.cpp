@@ -58,17 +58,31 @@ static bool isSavedAlong(const Document* holder, const std::vector<Document*>& c
            isSavedWithComponents(*holder);
 }
 
+/// The removed components that still have unsaved changes. `components` are those that the document shows.
+static std::vector<Document*> removedFrom(Document* document, const std::vector<Document*>& components) {
+    std::vector<Document*> removed;
+    const auto add = [&](const Document* holder) {
+        for (Document* const each : holder->linkMgr()->removedComponents()) {
+            if (each != document && std::ranges::find(components, each) == components.end() &&
+                std::ranges::find(removed, each) == removed.end())
+                removed.push_back(each);
+        }
+    };
+    std::ranges::for_each(components, add);
+    add(document);
+    return removed;
+}
+
 /// The components whose changes a save stores. Those of a removed one are saved with the design inside which
 /// the user has made them.
 static std::vector<Document*> componentsToSave(Document* document) {
-    std::vector<Document*> components = getTopologicallySortedChildren(document);
-    std::vector<Document*> designs = getTopologicallySortedChildren(document, false);
-    const auto removed = components.begin() + std::ptrdiff_t(designs.size());
-    designs.push_back(topLevelOf(document));
-    const auto belongsElsewhere = [&](Document* component) {
-        return std::ranges::find(designs, topLevelOf(component)) == designs.end();
-    };
-    components.erase(std::remove_if(removed, components.end(), belongsElsewhere), components.end());
+    std::vector<Document*> components = getTopologicallySortedChildren(document, false);
+    std::vector<Document*> removed = removedFrom(document, components);
+    std::erase_if(removed, [&, design = topLevelOf(document)](Document* component) {
+        const Document* const shownIn = topLevelOf(component);
+        return shownIn != design && std::ranges::find(components, shownIn) == components.end();
+    });
+    components.insert(components.end(), removed.begin(), removed.end());
     return components;
 }
 
@@ -118,14 +132,8 @@ std::vector<Document*> getTopologicallySortedChildren(Document* document, bool w
         return sorted;
     visit(document);
     if (withRemoved) {
-        std::vector<Document*> holders = sorted;
-        holders.push_back(document);
-        for (const Document* const holder : holders) {
-            for (Document* const removed : holder->linkMgr()->removedComponents()) {
-                if (seen.insert(removed).second)
-                    sorted.push_back(removed);
-            }
-        }
+        const std::vector<Document*> removed = removedFrom(document, sorted);
+        sorted.insert(sorted.end(), removed.begin(), removed.end());
     }
     return sorted;
 }
