@@ -187,7 +187,13 @@ INSTANTIATE_TEST_SUITE_P(
                                        {"Test.Answer No", open("Arm"), "Document.PartNumber A-2",
                                         "Commands.Start AutoSaveFilesCommand", "Dashboard.SaveCmd Recovered",
                                         "Test.Answer Yes", open("Crane")}},
-                    LostConfigurations{false, {"AutoSave.Recovery", "Document.Activate Crane"}}));
+                    LostConfigurations{false, {"AutoSave.Recovery", "Document.Activate Crane"}},
+                    // Changes the configured design before it takes the place of the standard one again.
+                    LostConfigurations{
+                        false,
+                        {"AutoSave.RecoveryByName Arm", "Document.PartNumber A-2",
+                         "Commands.Start AutoSaveFilesCommand", "Dashboard.SaveCmd Recovered Arm",
+                         "Store.Tree", "Test.Answer Yes", open("Crane")}}));
 
 TEST(SafetyJourney, a_lost_configured_design_whose_name_is_taken_comes_back_under_another_one) {
     const fs::path data = Tests::newFolder(), service = data / "data/service";

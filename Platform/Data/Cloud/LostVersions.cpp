@@ -290,13 +290,16 @@ HString knownVersion(const HString& versionUrn, const fs::path& work) {
 HString convertsAgain(const Document& recovered) {
     if (!recovered.isRecoveredFile())
         return {};
-    auto* const copies = AutoSaveController::get();
-    const AutoSavedFileInfo copy = copies->getAutoSavedFiles()[copies->getAutoSavedFile(&recovered)];
-    const auto standard = service().item(copy.converts);
-    return standard && knownVersion(standard->tipVersionId(), toPath(copy.autoSavedFile)) ==
-                           standard->tipVersionId()
-               ? standard->id
-               : HString();
+    auto* const controller = AutoSaveController::get();
+    const fs::path work = toPath(controller->getAutoSavedFile(&recovered));
+    // If the recovered work was never saved, only the copy of the lost version names the standard design.
+    for (const auto& [file, copy] : controller->getAutoSavedFiles()) {
+        const auto standard =
+            copy.lineageID == ToHString(recovered.lineageId()) ? service().item(copy.converts) : std::nullopt;
+        if (standard && knownVersion(standard->tipVersionId(), work) == standard->tipVersionId())
+            return standard->id;
+    }
+    return {};
 }
 
 bool canRecoverVersion(const HString& lineageUrn) {

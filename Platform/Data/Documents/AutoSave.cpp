@@ -374,7 +374,8 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .docHubId = hub ? hub->id() : HString(),
                        .docHubName = hub ? ToIString(hub->name()) : IString(),
                        .isUnchanged = !document->isDirty(),
-                       .isOnlyViewed = document->isDirty() && StepOrder::areOfView(*document)},
+                       .isOnlyViewed = document->isDirty() && StepOrder::areOfView(*document),
+                       .converts = read(toPath(file)).info.converts},
                       document->openedForReference(),
                       document->base()};
     return backup;
