@@ -565,7 +565,7 @@ std::vector<HString> DesignStates::overtakenVersions(const LinkInfo& link) {
         if (data_->isNewest(lineage, used))
             continue;
         // The geometry comes from a lost version. Until that is recovered, the project has only older ones.
-        if (!used && CloudService::canRecoverVersion(lineage))
+        if (!used && CloudService::canRecoverNewest(lineage))
             continue;
         const DesignState state = of(lineage);
         const bool isNewer = state.latestVersion > used || state.has(DesignState::waitingForUpload) ||

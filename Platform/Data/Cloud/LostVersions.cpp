@@ -302,10 +302,15 @@ HString convertsAgain(const Document& recovered) {
     return {};
 }
 
-bool canRecoverVersion(const HString& lineageUrn) {
-    return std::ranges::any_of(AutoSaveController::get()->getAutoSavedFiles(), [&](const auto& entry) {
-        return entry.second.isLostVersion && lineageOf(entry.second) == lineageUrn;
-    });
+bool canRecoverNewest(const HString& lineageUrn) {
+    auto item = service().item(lineageUrn);
+    // Configurations come back only with their configured design.
+    if (item && Store::isConfigurationFolder(item->folderId))
+        item = service().item(Store::designOfConfigurations(item->folderId));
+    return item &&
+           std::ranges::any_of(AutoSaveController::get()->getAutoSavedFiles(), [&](const auto& entry) {
+               return entry.second.isLostVersion && entry.second.versionUrn == item->tipVersionId();
+           });
 }
 
 /// Whether the service has lost a version that this work refers to.

@@ -32,9 +32,9 @@ HString knownVersion(const HString& versionUrn, const std::filesystem::path& wor
 /// project has lost the conversion. Empty for any other design, and if the standard design has newer work.
 HString convertsAgain(const Document& recovered);
 
-/// Whether this computer can recover a version of the design that the service has lost. Must be called on the
-/// user-interface thread.
-bool canRecoverVersion(const HString& lineageUrn);
+/// Whether the newest work on the design is a version that the service has lost, and that this computer can
+/// recover. Must be called on the user-interface thread.
+bool canRecoverNewest(const HString& lineageUrn);
 
 /// Called when a design is opened, with its record if it is in the cache. The service may have lost versions
 /// to which the design refers, and other work may have got their numbers. Marks geometry of such versions as

@@ -132,7 +132,7 @@ private:
 
     /// For geometry from a version that the service has lost, `urn` is the lineage.
     void lookForLost(const Link& link, const HString& urn) {
-        if (Store::isVersionId(urn) || !CloudService::canRecoverVersion(urn))
+        if (Store::isVersionId(urn) || !CloudService::canRecoverNewest(urn))
             return;
         add(NewerWork::store, link, urn,
             StringTable::getLocalizedString("KsData", "VersionToRecover",
