@@ -794,10 +794,11 @@ def refused_meanwhile(w):
          "KuCommands.WorkOffline 0", "Store.Tree")
     w.offline = False
     copy.store(USUAL, w.number())
-    copy.context = assembly
     w.designs.append(copy)
-    assembly.edited_through = {(assembly, copy)}
     assembly.parts = {6: (copy, 0)}
+    if stays:
+        copy.context = assembly
+        assembly.edited_through = {(assembly, copy)}
     if has_drawing:
         show(w, drawing)
     if not stays:
