@@ -57,13 +57,20 @@ HString versionBefore(const fs::path& work, const HString& lineage,
     return older != versions.end() ? older->id : versions.empty() ? HString() : versions.back().id;
 }
 
+/// Whether the service has a version to which this work refers. If the version is newer than the work, it
+/// only has the number of a lost one.
+bool isKnown(const HString& versionUrn, const fs::path& work) {
+    const auto version = service().version(versionUrn);
+    return version && version->created <= QFileInfo(work).lastModified().toMSecsSinceEpoch();
+}
+
 /// Returns the version on which a lost one is based. What has its number now is other work, however old. If
 /// there is nothing before it, this is version 0, so that a save asks before it replaces the others.
 HString versionBefore(const CloudFile& lost) {
     const HString version = versionBefore(lost.localPath, lost.lineageUrn, lost.versionNumber);
-    return Store::numberOfVersion(version) < lost.versionNumber
-               ? version
-               : LinkUtility::lineageURItoVersionURI(lost.lineageUrn, 0);
+    const bool isBase =
+        Store::numberOfVersion(version) < lost.versionNumber && isKnown(version, lost.localPath);
+    return isBase || version.empty() ? version : LinkUtility::lineageURItoVersionURI(lost.lineageUrn, 0);
 }
 
 /// Called for a save that waits for its upload, if the service has lost the version on which it is based.
@@ -275,13 +282,6 @@ void offerFilesOfFormerAccounts(const HString& user) {
         tell(names);
 }
 
-/// Whether the service has a version to which this work refers. If the version is newer than the work, it
-/// only has the number of a lost one.
-static bool isKnown(const HString& versionUrn, const fs::path& work) {
-    const auto version = service().version(versionUrn);
-    return version && version->created <= QFileInfo(work).lastModified().toMSecsSinceEpoch();
-}
-
 HString knownVersion(const HString& versionUrn, const fs::path& work) {
     const bool hasBase = Store::numberOfVersion(versionUrn) > 0 && !isKnown(versionUrn, work);
     return hasBase ? versionBefore(work, Store::lineageOfVersion(versionUrn)) : versionUrn;
@@ -307,9 +307,12 @@ bool canRecoverNewest(const HString& lineageUrn) {
     // Configurations come back only with their configured design.
     if (item && Store::isConfigurationFolder(item->folderId))
         item = service().item(Store::designOfConfigurations(item->folderId));
+    // The copy of an earlier version has no lineage, since it becomes a design of its own.
     return item &&
            std::ranges::any_of(AutoSaveController::get()->getAutoSavedFiles(), [&](const auto& entry) {
-               return entry.second.isLostVersion && entry.second.versionUrn == item->tipVersionId();
+               const AutoSavedFileInfo& copy = entry.second;
+               return copy.isLostVersion && copy.lineageID == item->id &&
+                      copy.versionUrn == item->tipVersionId();
            });
 }
 

@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/ContentStore.h"
@@ -301,6 +302,28 @@ TEST_F(Copies, OfDesignsThatABackupLacksAreOfferedForRecovery) {
     EXPECT_EQ(copies[0].fileName, L"Bracket");
     EXPECT_EQ(noteOf(copies[0]), "new");
     EXPECT_FALSE(store->isCloudFile(cached));
+}
+
+TEST_F(Copies, OfADesignThatWasRecoveredElsewhereAreNotBasedOnWhatWasSavedThere) {
+    const fs::path backup = backUp();
+    save("one");
+    save("two");
+    waitForUploads();
+    putBack(backup, [&] {
+        addFile({.itemId = lineage,
+                 .folderId = ownProject().rootFolderId,
+                 .name = "Bracket",
+                 .extension = "v3d"});
+    });
+    const auto copies = recoveryCopies();
+    ASSERT_EQ(copies.size(), 1u);
+    EXPECT_EQ(copies[0].versionUrn, Ks::LinkUtility::lineageURItoVersionURI(lineage, 0))
+        << "saving it would replace that version without a question";
+    // As for an earlier version, which becomes a design of its own.
+    ASSERT_TRUE(Ks::keepForRecovery(Ks::toPath(copies[0].autoSavedFile),
+                                    {.versionUrn = Ks::Store::versionId(lineage, 1), .isLostVersion = true})
+                    .isOk());
+    EXPECT_FALSE(Ks::CloudService::canRecoverNewest(lineage)) << "the project has newer work than the copies";
 }
 
 /// A backup that lacks the last version of a design, of which a later save waits for its upload.

@@ -12,6 +12,7 @@
 #include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ks {
@@ -69,6 +70,7 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
     syncCloudDocProperties(document, copy);
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
         link->fromPath(original);
+    Ku::Commands::Utils::MovedComponents::follow(*document);
     const bool hasBase = isStored(document, copy);
     if (hasBase && copy.isOnlyViewed)
         StepOrder::recoverView(*document);

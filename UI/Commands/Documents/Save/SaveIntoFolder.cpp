@@ -147,6 +147,8 @@ void MovedComponents::follow(Ks::Document& document) {
         return;
     MovedComponents following(document, movedDesigns(), true);
     following.isSaved();
+    if (document.isRecoveredFile())
+        following.reopen();
     // Closing would otherwise warn each time of changes that can't be saved.
     if (!following.links_.empty() && !isPlaceClosed(file->lineageUrn))
         document.markChange();

@@ -128,8 +128,8 @@ public:
     ~MovedComponents();
     Q_DISABLE_COPY_MOVE(MovedComponents)
     void isSaved() { isSaved_ = true; }
-    /// Called before the components of a design are opened. It may still refer to components in a project
-    /// that was deleted, or to saves that a project has refused.
+    /// Called before the components of a design are opened, and when a recovery copy has taken its place. It
+    /// may still refer to components in a project that was deleted, or to saves that a project has refused.
     static void follow(Ks::Document& document);
     /// Called when changes to a component were saved elsewhere, since its project doesn't take them. Makes
     /// open designs that show these changes refer to the new design, if their last save has the changes or

@@ -768,6 +768,34 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
     }
 }
 
+TEST_F(SavedElsewhere, ARecoveredAssemblyFollowsAComponentThatWasSavedElsewhereSinceTheCrash) {
+    Document* const pin = design("Pin");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    Document* const rig = design("Rig", {pin});
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(rig);
+    run("Dashboard.SaveCmd Changed");
+    addBody(rig, L"Rail", 1);
+    auto* const recovery = AutoSaveController::get();
+    EXPECT_TRUE(recovery->backUpAll());
+    recovery->remoteTermination(true);
+    closeAll();
+    recovery->remoteTermination(false);
+    run("Store.Colleague role Pin reader");
+    Ku::ScriptedAnswers::get()->add(L"Save As");
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return names(home).size() == 2; });
+    waitForUploads();
+    closeAll();
+    run("AutoSave.RecoveryByName Rig");
+    const Document* const recovered = documents->documentsByLineage(ToIString(item("Rig", home).id)).front();
+    const Document* const part = root(recovered)->instances().front()->linkInfo()->toDocument();
+    ASSERT_TRUE(part);
+    EXPECT_EQ(ToHString(part->lineageId()), item("Pin", home).id);
+}
+
 enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed, assemblyTwiceAndClosed };
 /// What happens to a component while the user changes it, and in which order he saves it and its assembly.
 class KeptByHand : public SavedElsewhere,
