@@ -149,7 +149,8 @@ void Script::nameUnusedAnswers() {
 }
 
 void Script::reportSkippedLines() {
-    if (done_ == lines_.size() || hasLeft_)
+    const bool isIntended = hasLeft_ && Termination::signal() == 0;
+    if (done_ == lines_.size() || isIntended)
         return;
     failed_ = true;
     std::cerr << "The program was closed before this line and all after it: "

@@ -11,6 +11,7 @@
 #include "Platform/Base/SecretLines.h"
 #include "Platform/Base/Test/TestMgr.h"
 
+#include <QtCore/QDateTime>
 #include <QtCore/QScopeGuard>
 
 #include <cstring>
@@ -39,6 +40,10 @@ TranscriptMgr* TranscriptMgr::get() {
     return instance;
 }
 
+void TranscriptMgr::begin() {
+    start_ = std::max<std::int64_t>(start_ + 1, QDateTime::currentMSecsSinceEpoch());
+}
+
 Status TranscriptMgr::startRecording(const fs::path& file) {
     Status status = endRecording();
     std::lock_guard lock(mutex_);
@@ -53,7 +58,7 @@ Status TranscriptMgr::startRecording(const fs::path& file) {
     if (isPython(file))
         std::fputs("import kvn\n\n", stream_);
     recording_ = true;
-    ++runNumber_;
+    begin();
     return status;
 }
 
@@ -121,7 +126,7 @@ Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptTy
     scripts.push_back(script);
     const auto ended = qScopeGuard([] { scripts.pop_back(); });
     if (!recording() && !replaying())
-        ++runNumber_;
+        begin();
     struct Running {
         explicit Running(std::atomic<int>& count) : count(count) { ++count; }
         ~Running() { --count; }

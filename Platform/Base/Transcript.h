@@ -35,10 +35,10 @@ public:
     static TextCommandResult runLine(const IString& line);
     /// The number of script lines that were run since the program was started, including the running one.
     int step() const { return step_; }
-    /// A number that changes with each recording, and with each replay that begins outside of a recording or
-    /// another replay. Code that keeps data for a single recording or replay deletes them when this number
-    /// has changed.
-    int runNumber() const { return runNumber_; }
+    /// When the present recording began, or the present replay outside of a recording, in milliseconds since
+    /// 1970. Before the first of them, when the program was started. No two of them have the same time, so
+    /// code that keeps data for a single one deletes them when this has changed.
+    std::int64_t start() const { return start_; }
     bool replaying() const { return replaying_ > 0; }
 
     /// Whether the details of message boxes are collected for the next validation of alerts.
@@ -55,8 +55,9 @@ public:
     static std::array<std::filesystem::path, 2> sessionScripts();
 
 private:
-    TranscriptMgr() = default;
+    TranscriptMgr() { begin(); }
     Status replayText(const std::filesystem::path& file);
+    void begin();
 
     std::mutex mutex_;
     std::filesystem::path file_;
@@ -64,7 +65,8 @@ private:
     /// The system's code for the first error of the current recording, or 0.
     int error_ = 0;
     std::atomic<bool> recording_{false}, validateAlerts_{false}, debugging_{false};
-    std::atomic<int> replaying_{0}, runNumber_{0}, step_{0};
+    std::atomic<int> replaying_{0}, step_{0};
+    std::atomic<std::int64_t> start_{0};
 };
 
 /// A step that is recorded as a line of the script. Create the object when the step begins, and keep it until

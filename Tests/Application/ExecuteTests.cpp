@@ -342,28 +342,34 @@ TEST(Execute, repeats_the_recorded_save_of_a_file_that_was_closed) {
     EXPECT_NE(Ks::FileUtil::readTextFile("lamp.v3d"), made) << "the replay must save its change";
 }
 
-TEST(Execute, repeats_a_recorded_upload_without_changing_the_design_that_has_its_name) {
+TEST(Execute, repeats_recorded_uploads_and_copies_without_changing_the_designs_that_have_their_names) {
     const auto data = Tests::newFolder();
     std::filesystem::current_path(Tests::newFolder());
     const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
     const QString upload = "Commands.Start UploadCommand path \"string::" + wedge + "\"";
-    const auto recorded =
-        Tests::execute({"Test.Answer steps.txt", "Commands.Start StartTranscriptingCommand", upload, upload,
-                        "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=My First "
-                        "Project/Wedge\"",
-                        "Selections.Set 6", "KuCommands.RenameCommand Block", "Test.Dialog save click",
-                        "Commands.Start CyclonSaveCommand", "Commands.Start StopTranscriptingCommand"},
-                       data);
+    EXPECT_EQ(Tests::execute({upload}, data).status, 0);
+    QStringList steps{"Test.Answer steps.txt", "Commands.Start StartTranscriptingCommand", upload,
+                      "Transcripting.CopyTo \"CBNP:1:F=My First Project\"",
+                      "Test.CopyUI \"CBNP:1:L=My First Project/Wedge (2)\" /okButton"};
+    for (const QString design : {"Wedge", "Wedge (2)", "Wedge (2) (2)"})
+        steps << "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=My First Project/" +
+                     design + "\""
+              << "Selections.Set 6"
+              << "KuCommands.RenameCommand Block"
+              << "Test.Dialog save click"
+              << "Commands.Start CyclonSaveCommand";
+    const auto recorded = Tests::execute(steps << "Commands.Start StopTranscriptingCommand", data);
     EXPECT_EQ(recorded.status, 0) << recorded.errors;
     const auto repeated = Tests::execute(
         {"Transcripting.Replay steps.txt", "Transcripting.Replay steps.txt", "Store.Tree"}, data);
     EXPECT_EQ(repeated.status, 0) << repeated.errors;
-    static const QRegularExpression changed(
-        R"re("name": "([^"]+)",\s+"extension": "v3d",\s+"versions": \[[^\]]*"number": 2)re");
-    QStringList names;
-    for (const auto& match : changed.globalMatch(QString::fromStdString(repeated.output)))
-        names << match.captured(1);
-    EXPECT_EQ(names, QStringList({"Wedge", "Wedge (3)", "Wedge (5)"})) << repeated.output;
+    // Each replay changes the design that was there before the recording, and two of its own.
+    static const QRegularExpression newest(
+        R"re("name": "(Wedge[^"]*)",\s+"extension": "v3d",\s+"versions": \[\s+\{\s+"number": (\d))re");
+    std::map<int, int> designs;
+    for (const auto& match : newest.globalMatch(QString::fromStdString(repeated.output)))
+        ++designs[match.captured(2).toInt()];
+    EXPECT_EQ(designs, (std::map<int, int>{{2, 6}, {4, 1}})) << repeated.output;
 }
 
 TEST(Execute, writes_and_files_designs_under_the_names_that_it_was_told) {

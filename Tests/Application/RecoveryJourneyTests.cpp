@@ -185,7 +185,7 @@ TEST(RecoveryJourney, unsaved_work_outlasts_the_end_of_the_users_session) {
         QProcess run;
         run.start(program(),
                   onData(data, {"execute", "Document.Create VeltraAssetType", "Document.Rename Loose",
-                                "Document.PartNumber new-1", "Document.PartNumber", work}));
+                                "Document.PartNumber new-1", "Document.PartNumber", work, "Store.Tree"}));
         QString output;
         while (!output.contains("new-1") && run.waitForReadyRead(120000))
             output += run.readAllStandardOutput();
@@ -194,6 +194,9 @@ TEST(RecoveryJourney, unsaved_work_outlasts_the_end_of_the_users_session) {
         run.terminate();
         ASSERT_TRUE(run.waitForFinished(60000)) << output.toStdString();
         EXPECT_NE(run.exitCode(), 0);
+        const QString errors = run.readAllStandardError();
+        EXPECT_TRUE(errors.contains(work) || errors.contains("Store.Tree"))
+            << "it must be said where the script has ended: " << errors.toStdString();
         const Tests::Outcome next =
             Tests::execute({"AutoSave.Recovery", "Document.Activate Loose", "Document.PartNumber"}, data);
         EXPECT_NE(next.output.find("new-1"), std::string::npos) << next.output << next.errors;

@@ -19,6 +19,8 @@ namespace {
 
 constexpr std::string_view prefix = "CBNP:1:";
 constexpr std::string_view letters = "GFLV";
+/// Stands after the names of files that a recording has made, with a number that counts them.
+constexpr std::string_view madeMark = "?made";
 
 /// Escapes characters that separate the parts of a path.
 HString escaped(const HString& name) {
@@ -47,54 +49,73 @@ auto named(const Things& things, const HString& name) {
     return found == things.end() ? nullptr : *found;
 }
 
-/// Returns the file's name, with its extension if another file in the folder has the same name.
+HString fullName(const File& file) {
+    return file.name() + "." + file.extension();
+}
+
+/// The files that the present recording or replay has made in the folder, in their order. A file whose name
+/// is taken gets a number, and its copy another one, as in "Lamp (2) (3).v3d". So these don't count.
+std::vector<std::shared_ptr<File>> madeFiles(Folder& folder, const HString& name) {
+    const auto withoutNumbers = [](HString text) {
+        const auto dot = text.rfind('.'), numbers = text.find(" (");
+        return numbers < dot ? text.erase(numbers, dot - numbers) : text;
+    };
+    const HString common = withoutNumbers(name);
+    std::vector<std::shared_ptr<File>> made;
+    for (const auto& file : folder.files()) {
+        if (file->record()->created >= TranscriptMgr::get()->start() &&
+            withoutNumbers(fullName(*file)) == common)
+            made.push_back(file);
+    }
+    std::ranges::sort(made, {}, [](const auto& file) { return file->record()->created; });
+    return made;
+}
+
+/// Returns the file's name, with its extension if another file in the folder has the same name. A file that
+/// the recording has made may get another name in a replay, so it is also counted.
 HString nameOf(const File& file, Folder& folder) {
+    if (TranscriptMgr::get()->recording()) {
+        const auto made = madeFiles(folder, fullName(file));
+        const auto found = std::ranges::find(made, file.id(), &File::id);
+        if (found != made.end())
+            return escaped(fullName(file)) + HString(madeMark) + std::to_string(found - made.begin() + 1);
+    }
     const auto files = folder.files();
     const bool isShared = std::ranges::any_of(
         files, [&](const auto& other) { return other->name() == file.name() && other->id() != file.id(); });
-    return isShared ? file.name() + "." + file.extension() : file.name();
+    return escaped(isShared ? fullName(file) : file.name());
 }
 
-std::shared_ptr<File> fileNamed(Folder& folder, const HString& name) {
-    // New files that wait for their upload come first, since one may replace a stored file of the same name.
-    for (const auto& files : {folder.waitingFiles(), folder.files()}) {
-        if (const auto file = named(files, name))
-            return file;
-        for (const auto& file : files) {
-            if (file->name() + "." + file->extension() == name)
-                return file;
-        }
-    }
-    return nullptr;
+std::shared_ptr<File> fileNamed(const Collection<File>& files, const HString& name) {
+    const auto file = named(files, name);
+    const auto isNamed = [&](const auto& each) { return fullName(*each) == name; };
+    const auto found = file ? files.end() : std::ranges::find_if(files, isNamed);
+    return found == files.end() ? file : *found;
 }
 
-/// Also finds a file whose upload has just begun, as scripts name it in their next line.
-std::shared_ptr<File> awaitFileNamed(Folder& folder, const HString& name, Status& status) {
+/// Also finds a file whose upload has just begun, as scripts name it in their next line. `made` is 0, or
+/// counts the files that the replay has made.
+std::shared_ptr<File> awaitFile(Folder& folder, const HString& name, std::size_t made, Status& status) {
     const auto* const store = CloudService::CloudFileStore::get();
     const auto hasArrived = [&] {
         return !store->isUploading() || store->queuedFilesInto(folder.id()).empty();
     };
-    if (const auto file = fileNamed(folder, name); file || hasArrived())
+    const auto find = [&](bool byName) {
+        const auto own = made > 0 ? madeFiles(folder, name) : std::vector<std::shared_ptr<File>>();
+        if (made > 0 && made <= own.size())
+            return own[made - 1];
+        // New files that wait for their upload come first, since one may replace a stored file of the same
+        // name.
+        const auto waiting = fileNamed(folder.waitingFiles(), name);
+        return waiting || !byName ? waiting : fileNamed(folder.files(), name);
+    };
+    if (const auto file = find(made == 0))
         return file;
-    waitFor(hasArrived, 10'000, false);
-    status += folder.awaitContent();
-    return fileNamed(folder, name);
-}
-
-using Names = std::map<std::pair<HString, HString>, HString>;
-
-/// The names of the files that the present replay has uploaded, by their folders and recorded names.
-Names& namesOfUploads() {
-    static auto& uploads = *new std::pair<int, Names>;
-    if (const int run = TranscriptMgr::get()->runNumber(); uploads.first != run)
-        uploads = {run, {}};
-    return uploads.second;
-}
-
-HString presentName(const Folder& folder, const HString& recorded) {
-    const Names& names = namesOfUploads();
-    const auto found = names.find({folder.id(), recorded});
-    return found != names.end() && TranscriptMgr::get()->replaying() ? found->second : recorded;
+    if (!hasArrived()) {
+        waitFor(hasArrived, 10'000, false);
+        status += folder.awaitContent();
+    }
+    return find(true);
 }
 
 std::vector<HString> namesOf(std::string_view path) {
@@ -105,7 +126,8 @@ std::vector<HString> namesOf(std::string_view path) {
 }
 
 /// Returns the id of the object with this path of names; empty when a name is unknown.
-HString find(const std::vector<HString>& names, Object::Type type, int number, Status& status) {
+HString find(const std::vector<HString>& names, Object::Type type, int number, std::size_t made,
+             Status& status) {
     const auto loaded = [&status](std::shared_ptr<Folder> folder) {
         if (folder)
             status += folder->awaitContent();
@@ -123,8 +145,7 @@ HString find(const std::vector<HString>& names, Object::Type type, int number, S
         folder = loaded(named(folder->folders(), names[i]));
     if (!folder || type == Object::folder)
         return folder ? folder->id() : HString();
-    const auto file =
-        names.size() > 1 ? awaitFileNamed(*folder, presentName(*folder, names.back()), status) : nullptr;
+    const auto file = names.size() > 1 ? awaitFile(*folder, names.back(), made, status) : nullptr;
     if (!file || type == Object::file)
         return file ? file->id() : HString();
     for (const auto& version : file->versions()) {
@@ -158,7 +179,7 @@ IString Object::toPath(const HString& id, Type type) {
             found = waitingFile(id);
         if (!found || !found->parent())
             return {};
-        path = pathOf(found->parent()) + "/" + escaped(nameOf(*found, *found->parent()));
+        path = pathOf(found->parent()) + "/" + nameOf(*found, *found->parent());
         if (type == version) {
             const auto one = found->versions().find(id);
             path = one ? path + "?" + std::to_string(one->number()) : HString();
@@ -181,12 +202,16 @@ Status Object::toObject(const HString& path, HString& id, Type& type) {
     if (isPath(path)) {
         type = Type(letters.find(path[prefix.size()]));
         std::string_view rest = std::string_view(path).substr(prefix.size() + 2);
-        int number = 0;
-        if (const auto mark = rest.rfind('?'); type == version && mark != rest.npos) {
-            std::from_chars(rest.data() + mark + 1, rest.data() + rest.size(), number);
-            rest = rest.substr(0, mark);
-        }
-        id = find(namesOf(rest), type, number, status);
+        const auto takeNumber = [&rest](std::string_view mark) {
+            int number = 0;
+            if (const auto found = rest.rfind(mark); found != rest.npos) {
+                std::from_chars(rest.data() + found + mark.size(), rest.data() + rest.size(), number);
+                rest = rest.substr(0, found);
+            }
+            return number;
+        };
+        const int number = type == version ? takeNumber("?") : 0, made = takeNumber(madeMark);
+        id = find(namesOf(rest), type, number, made, status);
     }
     if (!id.empty())
         return {};
@@ -196,21 +221,6 @@ Status Object::toObject(const HString& path, HString& id, Type& type) {
         StringTable::getLocalizedString("Platform", "NothingAtPath", "There is nothing at ") +
             ToIString(path),
         "PATH");
-}
-
-void Object::noteUpload(const HString& id, const HString& name) {
-    const auto file = Browser::get()->getFileById(id);
-    // The design in an archive may have quite another name.
-    if (!file || (file->name() != name && !file->name().starts_with(name + " (")))
-        return;
-    const HString folder = file->parentFolderUrn(), extension = "." + file->extension();
-    // The second file of this name was recorded as "Name (2)".
-    HString recorded = name;
-    for (int count = 2;
-         !namesOfUploads().try_emplace({folder, recorded + extension}, file->name() + extension).second;
-         ++count)
-        recorded = name + " (" + std::to_string(count) + ")";
-    namesOfUploads().try_emplace({folder, recorded}, file->name());
 }
 
 void Object::toPaths(const JSONRef& value) {

@@ -7,7 +7,8 @@ namespace Ks::CloudBrowser::Transcript {
 
 /// Converts ids of projects, folders and designs to paths for recordings, since the ids differ on the
 /// computer where a recording is replayed. An example is "CBNP:1:L=Project/Folder/Design". A version has its
-/// number at the end: "CBNP:1:V=Project/Design?2".
+/// number at the end: "CBNP:1:V=Project/Design?2". The second file "Design" that the recording itself has
+/// made is "CBNP:1:L=Project/Design (2).v3d?made2", since it may get another name in a replay.
 struct Object {
     enum Type { project = 0, folder = 1, file = 2, version = 3 };
 
@@ -22,9 +23,6 @@ struct Object {
     /// Returns the path for the id of a folder, a design or a version; empty for any other text.
     static IString toPath(const IString& text);
     static Status toObject(const HString& path, HString& id, Type& type);
-    /// Call this when a replay has uploaded a file. If the folder had its name already, the file has got
-    /// another one, but the script's next steps mean this file and not the other.
-    static void noteUpload(const HString& id, const HString& name);
     /// These replace all ids in a JSON value by paths, or all paths by ids.
     static void toPaths(const JSONRef& value);
     static Status toObjects(const JSONRef& value);

@@ -467,14 +467,12 @@ void UploadQueue::addMilestone(const QueueItem& item, const HString& versionId, 
 
 void UploadQueue::finished(const Entry& entry, const QueueItem& item, const HString& versionUrn) {
     auto job = entry.job;
-    bool isOfThisSession = false;
     {
         std::lock_guard lock(mutex_);
         QueuedFiles::remove(item);
         // After another sign-in of the user, the job list shows a new job for this upload.
         if (const Found present = find(item.id))
             job = present->job;
-        isOfThisSession = entries_.erase(item.id) > 0;
     }
     job->update([&](const JSONRef& job) {
         if (job.exists("newDesignFromLocalWithCloud")) {
@@ -486,8 +484,12 @@ void UploadQueue::finished(const Entry& entry, const QueueItem& item, const HStr
         job["canCancel"] = false;
         job["showIndeterminateProgressBar"] = false;
     });
-    if (!isOfThisSession)
-        return;
+    {
+        std::lock_guard lock(mutex_);
+        // Whoever waits for the end of the upload then asks its job how it ended.
+        if (entries_.erase(item.id) == 0)
+            return;
+    }
     changed_.notify_all();
     // This save contains the changes of earlier ones that were cancelled while it was waiting.
     if (isSavedDesign(item))

@@ -14,15 +14,15 @@ using Uuid = SessionTranscriptingHelper::Uuid;
 namespace {
 
 struct Cache {
-    int run = 0;
+    std::int64_t start = 0;
     std::map<Uuid, Uuid> mappings;
     int defaultDocuments = 0;
 };
 
 Cache& cache() {
     static auto& cache = *new Cache;
-    if (const int run = Ks::TranscriptMgr::get()->runNumber(); cache.run != run)
-        cache = {run};
+    if (const auto start = Ks::TranscriptMgr::get()->start(); cache.start != start)
+        cache = {start};
     return cache;
 }
 

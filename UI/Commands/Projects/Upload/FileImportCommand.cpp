@@ -9,7 +9,6 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
-#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Commands/Documents/CyclonCmd.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
@@ -59,9 +58,6 @@ void FileImport::waitWhileReplaying(const Ks::JSONNode& request, Ks::Status& sta
     if (arrived.isError())
         status.addError(
             withArguments(L"Upload %1% failed : %2%", {request["itemName"].asIString(), arrived.toString()}));
-    else
-        Ks::CloudBrowser::Transcript::Object::noteUpload(request["lineageUrn"].asHString(),
-                                                         request["itemName"].asHString());
 }
 
 namespace {
