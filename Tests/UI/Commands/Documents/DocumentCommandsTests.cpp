@@ -171,6 +171,10 @@ TEST_F(DocumentCommands, never_replace_the_users_own_files_unasked) {
         EXPECT_EQ(Ks::FileUtil::readTextFile(folder / "taken.v3d"), "somebody's");
     }
 
+    for (const char* way : {"SaveDocumentAsCmd ", "SaveDocumentCopyAsCmd "})
+        EXPECT_NE(tryTo("KuCommands." + std::string(way) + quoted(folder / "part.stl")).code, 0);
+    EXPECT_FALSE(exists(folder / "part.stl")) << "nobody could open a design with this name";
+
     const auto before = Ks::FileUtil::readTextFile(path);
     savedDesign("other");
     for (const char* way : {"SaveDocumentAsCmd ", "SaveDocumentCopyAsCmd "})

@@ -47,7 +47,10 @@ protected:
             status += cancelledByUser();
             return;
         }
-        if ((status += checkTarget(Ks::toPath(path))).isError())
+        const Ks::ExportedDistributedDesignFile archive(Ks::toPath(path));
+        if (!archive.isValid())
+            status += checkFormat(Ks::toPath(path), *document);
+        if (status.isError() || (status += checkTarget(Ks::toPath(path))).isError())
             return;
         // Stores a preview in the file, so that other users can see what it contains.
         auto& preview = Ks::GeneralOptionGroup::get()->savePreviewEnabled;
@@ -58,7 +61,7 @@ protected:
         });
         QGuiApplication::setOverrideCursor(Qt::WaitCursor);
         preview(true);
-        if (const Ks::ExportedDistributedDesignFile archive(Ks::toPath(path)); archive.isValid())
+        if (archive.isValid())
             status = archive.write(*document, {});
         else if (hasChangedComponents(*document))
             status.addError(localizedString("CopyNeedsSavedComponents",

@@ -105,7 +105,9 @@ Ks::Status checkFormat(const std::filesystem::path& file, const Ks::Document& do
     if (Ks::ExportedDistributedDesignFile(file).isValid())
         return Ks::StatusCode::makeError(format + L". Document.CopyToDesktop writes archives.");
     if (Ks::TranslatorFileRecognizer().translator(Ks::ToIString(file)))
-        return Ks::StatusCode::makeError(format + L". KuCommands.ExportCmd writes files for other programs.");
+        return Ks::StatusCode::makeError(format +
+                                         L". File > Export (KuCommands.ExportCmd) writes files for "
+                                         L"other programs.");
     return {};
 }
 
