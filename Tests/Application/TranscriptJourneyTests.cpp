@@ -17,6 +17,11 @@ QStringList namesAndVersions(const std::string& output) {
         QRegularExpression("\"(name|number|description|milestone)\":"));
 }
 
+const QStringList changeInPlace{
+    "Selections.Set 6", "Commands.Start EditInPlaceCmd",
+    "Commands.Start VeltraImportCommand path \"item::CBNP:1:L=Samples/Wall Bracket\"",
+    "Commands.Start EndEditInPlaceCmd"};
+
 const QStringList newAssembly{
     "Test.Dialog DynamicButton_2 click", "Test.Dialog OkButton click",
     "Commands.Start NewDocumentCommand delayExecution int::1 fromPlusButton int::1"};
@@ -64,11 +69,15 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
             "Commands.Start CloseDocumentCommand"} +
         newAssembly + newAssembly +
         QStringList{"Commands.Start VeltraImportCommand path \"item::CBNP:1:L=Gears/Wedge\""} + save("Rig") +
-        QStringList{"Selections.Set 6", "Commands.Start EditInPlaceCmd",
-                    "Commands.Start VeltraImportCommand path \"item::CBNP:1:L=Samples/Wall Bracket\"",
-                    "Commands.Start EndEditInPlaceCmd", "Test.Answer Cancel",
-                    "-Commands.Start CyclonSaveAsCommand", "Commands.Start AddNamedViewCommand",
-                    "Test.Answer Save", "Test.Dialog save click", "Commands.Start CloseAllDocumentsCommand",
+        // Only the assembly gets the name of the version, and not the component that is saved with it.
+        changeInPlace +
+        QStringList{"Test.Dialog milestone true", "Test.Dialog milestoneName R1", "Test.Dialog save click",
+                    "Commands.Start CyclonSaveCommand"} +
+        changeInPlace +
+        QStringList{"Test.Answer Cancel", "-Commands.Start CyclonSaveAsCommand",
+                    "Commands.Start AddNamedViewCommand", "Test.Answer Save", "Test.Dialog milestone true",
+                    "Test.Dialog milestoneName R2", "Test.Dialog save click",
+                    "Commands.Start CloseAllDocumentsCommand",
                     "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=Gears/Rig\"",
                     "Commands.Start FreeOrbitCommand", "Canvas.Mouse down 200 200 1",
                     "Canvas.Mouse move 230 210", "Canvas.Mouse move 280 240", "Canvas.Mouse up 280 240 1"} +

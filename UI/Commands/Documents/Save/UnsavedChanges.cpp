@@ -25,6 +25,7 @@
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
+#include "UI/Commands/Documents/Save/VersionLabel.h"
 #include "UI/Commands/Support/CommandRun.h"
 #include "UI/Commands/Support/Localized.h"
 
@@ -157,9 +158,14 @@ OpCode recorded(Ks::Document* document, DocumentSession* session, bool saveAs,
     // Without a description, a replay would ask for one.
     add(CyclonNewItemCmdDef::labelArgument(),
         document->description().empty() ? DocumentUtils::defaultDescription : document->description());
-    if (!document->milestone().empty()) {
+    const auto saved = Ks::Utility::getSavableDocuments(document);
+    const auto named =
+        std::ranges::find_if(saved, [](const Ks::Document* each) { return !each->milestone().empty(); });
+    if (named != saved.end()) {
         add(CyclonNewItemCmdDef::isMilestoneChecked(), L"true");
-        add(CyclonNewItemCmdDef::milestoneName(), document->milestone());
+        add(CyclonNewItemCmdDef::milestoneName(), (*named)->milestone());
+        if (const Ks::IString only = onlyNamedAmong(saved); !only.empty())
+            add(Ks::UniqueString::find("extUrn"), only);
     }
     const bool isNew = saveAs || document->path().empty();
     const OpCode result = [&save] {

@@ -70,7 +70,7 @@ void takeMilestoneFromArguments(CommandContext* context, Ks::Document* document)
         return;
     const Ks::IString lineage = context->argumentAsString(argumentName("extUrn"));
     if (!lineage.empty() && lineage != document->lineageUrl())
-        return;
+        return document->milestone({});
     document->milestone(context->argumentAsString(CyclonNewItemCmdDef::milestoneName()));
     auto* const store = Ks::CloudService::CloudFileStore::get();
     store->change(Ks::toPath(document->path()), [&](Ks::CloudService::CloudFile& file) {
@@ -80,6 +80,13 @@ void takeMilestoneFromArguments(CommandContext* context, Ks::Document* document)
 }
 
 }  // namespace
+
+Ks::IString onlyNamedAmong(const std::vector<Ks::Document*>& saved) {
+    const auto isNamed = [](const Ks::Document* each) { return !each->milestone().empty(); };
+    return saved.size() > 1 && std::ranges::count_if(saved, isNamed) == 1
+               ? (*std::ranges::find_if(saved, isNamed))->lineageUrl()
+               : Ks::IString();
+}
 
 /// Asks for the description and the milestone. Returns false when the user cancels.
 bool VersionLabel::ask(Ks::Document* document, const SaveOptions& options, ConfigurationState state,
@@ -155,6 +162,8 @@ void VersionLabel::apply(Ks::Document* document, const std::vector<Ks::Document*
     context->addArgument(CyclonNewItemCmdDef::isMilestoneDefaultNameUsed(),
                          isDefaultName ? L"true" : L"false");
     context->addArgument(CyclonNewItemCmdDef::milestoneName(), milestoneName);
+    if (const Ks::IString named = onlyNamedAmong(saved); !named.empty())
+        context->addArgument(argumentName("extUrn"), named);
 }
 
 void DocumentUtils::addMilestoneVersionArguments(CommandContext& context, const Ks::IString& milestoneName,

@@ -28,4 +28,8 @@ private:
              const Ks::IString& usual);
 };
 
+/// The lineage of the only one of several designs whose new version gets a name, or nothing. A recording
+/// needs it, since a save without dialogs gives the name to all of them.
+Ks::IString onlyNamedAmong(const std::vector<Ks::Document*>& saved);
+
 }  // namespace Ku::Commands::Utils
