@@ -168,9 +168,10 @@ Answer ask(const Ks::AutoSavedFileInfo& copy, bool isOfOtherState) {
 }
 
 /// Opens the copy as a replacement for the file `params.filePath`. `components` are the copies of its
-/// components.
+/// components, which other open designs show instead of the `closed` ones.
 Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy,
                                         Ks::CrashRecoveryLinkResolver::Copies components,
+                                        const std::vector<Ks::StrongRef<Ks::Document>>& closed,
                                         OpenDocumentParams& params, Ks::Status& outcome) {
     auto* const documents = Ks::DocumentMgr::get();
     if (Ks::Document* const open = documents->document(copy.autoSavedFile))
@@ -184,6 +185,10 @@ Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy,
     Ks::Document* const document = documents->open(copy.autoSavedFile, status, params.relationshipGraph);
     if (document) {
         Ks::AutoSaveController::get()->claimAutoSave(copy.autoSavedFile);
+        for (const auto& component : closed) {
+            if (component->path() != params.filePath)
+                Ku::Commands::Utils::reopenForHolders(component.get(), component->lineageId());
+        }
         references.takeAllOver(document);
         Ks::takeOver(document, copy, params.filePath);
         Ks::appLog(Ks::LogType::information, L"Recovered document: " + copy.fileName + L". Backup file: " +
@@ -525,7 +530,7 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
     const auto shownByOthers = openOriginals(params.filePath, components);
     for (const auto& open : shownByOthers)
         open->close();
-    params.document = openFileFromCrashRecovery(copy, std::move(components), params, status);
+    params.document = openFileFromCrashRecovery(copy, std::move(components), shownByOthers, params, status);
     params.openedFromRecovery = params.document != nullptr;
     const Ks::StrongRef<Ks::Document> document = params.document ? completeOpen(params, status) : nullptr;
     if (document)

@@ -929,6 +929,23 @@ TEST_F(Recovery, ABackupOfAnAssemblyIncludesAComponentThatHasATabToo) {
     EXPECT_EQ(PartNumbers::of(*open(pin)), L"P-2");
 }
 
+TEST_F(Recovery, AnAssemblyBringsBackItsChangesInsideAComponentThatWasRecoveredBefore) {
+    design("Pin");
+    const HString holder = ToHString(design("Holder", {shown()})->lineageId());
+    const HString rig = ToHString(design("Rig", {shown()})->lineageId());
+    closeAll();
+    edit(open(holder), "H-2");
+    Document* const pin = componentOf(shown());
+    pin->contextDocumentForRWOpen(open(rig));
+    PartNumbers::set(*pin, L"P-2");
+    pin->markDirty(true);
+    run("Commands.Start AutoSaveFilesCommand");
+    crash(open(holder));
+    run("AutoSave.Recovery");
+    EXPECT_EQ(PartNumbers::of(*componentOf(open(holder))), L"P-2");
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 0u);
+}
+
 TEST_F(Recovery, OfAComponentLeavesTheNewerVersionOfItsAssemblyInPlace) {
     crashInsideAssembly();
     run("Store.Colleague save Holder");
