@@ -343,7 +343,8 @@ TEST_F(DataPanelPage, SaysWhatCannotBeHadOfflineOrFromAFailingService) {
     page->click("#refresh");
     page->see(".state", "Gearbox <b> is unavailable");
     run(L"Store.Answers good");
-    page->click(".state button", "Try again");
+    // The page may have tried again by itself.
+    page->expect("(find('.state button', 'Try again')?.click(), '')", "");
     page->expect("all('.state').length", "0");
 
     goOnline(false);
