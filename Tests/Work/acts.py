@@ -1006,6 +1006,7 @@ def put_back(w):
         design.versions = then(design)[0]
         design.saved = design.versions[-1].parts if design.versions else {}
         design.known = len(design.versions)
+        design.parts = dict(design.parts)  # also counts as a change if the last saves had none
     if w.stored and w.random.random() < 0.5:
         colleague_saves(w)  # which nothing that is recovered may replace without a question
     recover(w)
