@@ -35,9 +35,13 @@ const keyOf = (id) => `${app.user} ${id}`;
 
 const kept = (id) => JSON.parse(sessionStorage.getItem(keyOf(id))) ?? { text: texts.get(id) ?? "" };
 
+let areTextsKept = true;
 /** Only the last 20 texts are kept, since some drafts are never removed. */
-const keepTexts = () => ticket("page_option", { name: "CommentDrafts", value: JSON.stringify([...texts].slice(-20)) });
-const keepTextsSoon = batched(keepTexts, 500);
+function keepTexts() {
+    areTextsKept = true;
+    ticket("page_option", { name: "CommentDrafts", value: JSON.stringify([...texts].slice(-20)) });
+}
+const keepTextsSoon = batched(() => areTextsKept || keepTexts(), 500);
 
 /**
  * Returns the draft for a design or comment: `{ text, picture, link, status, failure }`. `link` is the object or point
@@ -64,8 +68,10 @@ export function write(draft, values) {
     } catch {
         // The storage has no room for the picture. The text is stored below in any case.
     }
+    if (text === (texts.get(id) ?? "")) return;
     texts.delete(id);
     if (text) texts.set(id, text);
+    areTextsKept = false;
     keepTextsSoon();
 }
 
@@ -136,6 +142,8 @@ async function follow(draft) {
 export async function send(draft, message, args) {
     draft.failure = undefined;
     tell(draft, text("Posting..."));
+    // The application deletes the text when the comment is posted. Storing it later would bring it back.
+    if (!areTextsKept) keepTexts();
     const { requestToken } = await call(message, { comment: draft.text.trim(), lineageUri: app.design, ...args });
     if (!requestToken) return end(draft, { reason: text("Comment cannot be posted") });
     write(draft, { token: requestToken });

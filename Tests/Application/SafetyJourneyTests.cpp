@@ -245,7 +245,7 @@ TEST(SafetyJourney, unsaved_changes_come_back_with_all_that_a_backup_lacks) {
     EXPECT_THAT(next.output, testing::AllOf(HasSubstr("Document: Bolt]"), HasSubstr("C-2")));
 }
 
-TEST(SafetyJourney, a_recovered_drawing_is_not_updated_to_an_older_state_of_its_design) {
+TEST(SafetyJourney, a_copy_says_what_a_backup_lacks_and_a_recovered_drawing_is_not_updated_to_that_state) {
     const fs::path data = Tests::newFolder(), service = data / "data/service";
     const fs::path backup = Tests::newFolder() / "service";
     const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
@@ -259,6 +259,10 @@ TEST(SafetyJourney, a_recovered_drawing_is_not_updated_to_an_older_state_of_its_
     fs::remove_all(service);
     fs::copy(backup, service, fs::copy_options::recursive);
 
+    const auto copied = Tests::execute({"Transcripting.CopyTo \"CBNP:1:F=My First Project\"",
+                                        "Test.CopyUI \"CBNP:1:L=My First Project/Pin\" /okButton"},
+                                       data);
+    EXPECT_THAT(copied.errors, testing::ContainsRegex("Copied without the last changes.*Pin"));
     const QString update = "Commands.Start XRefsBUComputeCmd", list = "Document.DumpOODReferences";
     const auto drawing =
         Tests::execute({"Test.Answer Yes", open("Sheet"), update, "Dashboard.SaveCmd Recovered", list}, data);

@@ -12,9 +12,11 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -77,7 +79,7 @@ public:
     /// Index of the destination in the list of the copy's folders.
     static constexpr std::size_t destination = 0;
 
-    /// `unsaved` has the designs with unsaved changes.
+    /// `unsaved` has the designs with changes that only this computer has.
     Copier(const HString& folderId, bool keepsPartNumbers, std::set<HString> unsaved = {})
         : folders_{{folderId, {}, destination}},
           keepsPartNumbers_(keepsPartNumbers),
@@ -573,6 +575,11 @@ Status Browser::doCopyMove(bool moves, const HString& itemsJson, const IString& 
         for (const Document* const design : DocumentMgr::get()->openDocuments()) {
             if (design->isDirty())
                 unsaved.insert(ToHString(design->lineageId()));
+        }
+        // What a project has lost, as after an older backup was put back, isn't copied either.
+        for (const auto& [file, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
+            if (CloudService::canRecoverNewest(copy.lineageID))
+                unsaved.insert(copy.lineageID);
         }
         LongWork::run(moves ? text("Moving", "Moving") : text("Copying", "Copying"), [&](Progress&) {
             status = moves ? move(items, folderId) : copy(items, folderId, unsaved);

@@ -251,6 +251,22 @@ TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
     waitUntil([&] { return kept() == L"[]"; });
 }
 
+TEST_F(CommentsPanel, ACommentIsStoredBeforeItIsSentAndNotLater) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    const auto& kept = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});
+    run("Store.Answers slow 60000 comments");
+    post(*page, "Too thin");
+    waitUntil([] { return QTShutdownMenu(nullptr).hasEntries(); });
+    bool isNextTask = false;
+    Application::get()->tasks()->add([&] { isNextTask = true; });
+    waitUntil([&] { return isNextTask; });
+    EXPECT_NE(kept().find(L"Too thin"), IString::npos);
+    run("Store.Answers good");
+    page->see("article .body", "Too thin");
+    waitUntil([&] { return kept() == L"[]"; });
+}
+
 TEST_F(CommentsPanel, AnUnsentCommentStaysWithADesignThatIsConverted) {
     const auto page = showPanel();
     page->see(".state", "No comments yet");
