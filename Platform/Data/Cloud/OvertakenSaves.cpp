@@ -52,7 +52,7 @@ PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, 
     // After a crash, the save may have arrived already. Then it replaces nothing that came later.
     if (const auto arrived = service().version(save.id))
         end = std::min(end, arrived->number);
-    if (isSeparateCopy(save) || base + 1 >= end)
+    if (base + 1 >= end)
         return passed;
     const HString user = service().currentUserId();
     for (const Store::Version& version : service().versions(lineageUrn)) {
@@ -77,13 +77,15 @@ void describeBase(const JSONRef& data, const std::vector<QueueItem>& waiting, in
 int baseOf(const QueueItem& save, int cached) {
     if (!save.arguments.exists("base"))
         return cached;
-    int base = save.arguments["base"].asInt();
+    // Of the versions of a separate copy, the save contains only the user's earlier saves.
+    const bool isCopy = isSeparateCopy(save);
+    int base = isCopy ? 0 : save.arguments["base"].asInt();
     for (const JSONRef& earlier : save.arguments["contains"].children()) {
         if (const auto arrived = service().version(earlier.name());
             arrived && arrived->itemId == save.lineageUrn)
             base = std::max(base, arrived->number);
     }
-    return std::min(base, cached);
+    return isCopy ? base : std::min(base, cached);
 }
 
 bool hasChanges(const QueueItem& save) {
@@ -100,7 +102,7 @@ bool isNeedless(const QueueItem& save, int base) {
     // If the user's earlier changes became a separate copy, assemblies find it by their last save.
     if (!converterOf(save).empty())
         return !service().item(separateCopyOf(save.lineageUrn));
-    return item->trashed || passedVersions(save, save.lineageUrn, base).newest > 0;
+    return item->trashed || (!isSeparateCopy(save) && passedVersions(save, save.lineageUrn, base).newest > 0);
 }
 
 bool isNeedless(const QueueItem& save, int base, const Status& refusal) {
@@ -173,6 +175,8 @@ QueueItem asSeparateCopy(QueueItem save) {
     do
         save.lineageUrn = separateCopyOf(save.lineageUrn);
     while (service().item(save.lineageUrn) && !converterOf(save).empty());
+    if (const auto copy = service().item(save.lineageUrn))
+        save.name = ToIString(copy->name);
     save.target = QueueItem::Target::newItem;
     // The cached file and the open design still belong to the former item, which is a configuration now. So
     // the copy must not use them.

@@ -547,6 +547,29 @@ TEST_F(SavedTogether, ASeparateCopyThatIsConvertedTooStaysAsItIs) {
     EXPECT_EQ(bodies(item("Pin (3)", home).id), 3);
 }
 
+TEST_F(SavedTogether, TheUserIsToldIfHisSeparateCopyReplacesWhatHeSavedOnAnotherComputer) {
+    const auto copyOf = [&](const HString& lineage) {
+        return Store::derivedLineageId(lineage, service.currentUserId());
+    };
+    const auto isTold = [&](const HString& lineage) {
+        waitFor([] { return false; }, 50);
+        return std::ranges::count(NotificationStore::get()->getNotifications(),
+                                  L"saveAsLatest" + ToIString(copyOf(lineage)), &NotificationInfo::id) == 1;
+    };
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    changeInPlace(pin);
+    changeInPlace(rig);
+    run("Store.Colleague convert Pin");
+    run("Store.Colleague convert Rig");
+    addFile({.itemId = copyOf(rigId), .folderId = home, .name = "Other", .extension = "v3d"});
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    EXPECT_EQ(service.item(copyOf(pinId))->tipVersion, 2);
+    EXPECT_FALSE(isTold(pinId)) << "the second save contains the first one";
+    Tests::waitUntil([&] { return isTold(rigId); });
+}
+
 TEST_F(SavedTogether, TheUserIsToldIfHisSaveBringsBackWhatAColleagueHasDeletedMeanwhile) {
     run("Store.Answers slow 60000 upload");
     changeInPlace(pin);
