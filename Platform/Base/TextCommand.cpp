@@ -6,6 +6,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/SecretLines.h"
 #include "Platform/Base/TextCommandEvents.h"
+#include "Platform/Base/Transcript.h"
 
 #include <QtCore/QRegularExpression>
 
@@ -232,10 +233,11 @@ TextCommandMgr* TextCommandMgr::get() {
 }
 
 void TextCommandMgr::fail(const IString& reason) {
-    // `reason` is an error, or says that nobody has answered a question. Only lines of an automated run fail
-    // for it. In other runs, the user sees the error or question.
-    const bool isAutomated = CommandLineMgr::get()->actionInCommandLine("execute");
-    if (isAutomated && failure_.empty())
+    // `reason` is an error, or says that nobody has answered a question. Only lines of scripts fail for it,
+    // since the next line relies on them. Otherwise the user sees the error or question.
+    const bool isScript =
+        CommandLineMgr::get()->actionInCommandLine("execute") || TranscriptMgr::get()->replaying();
+    if (isScript && failure_.empty())
         failure_ = reason;
     else
         appLog(LogType::warning, reason);

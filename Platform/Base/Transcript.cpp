@@ -141,6 +141,9 @@ Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptTy
         PythonManager::get()->runScriptFile(file, result);
     else
         result = replayText(file);
+    // What failed after the last line of a Python script must not count for a later one.
+    if (const IString late = TextCommandMgr::get()->takeFailure(); !late.empty() && result.isOk())
+        result.addError(late);
     tests->currentRunningCase(outer);
     status += result;
     return result;

@@ -145,6 +145,18 @@ TEST_F(DebugTools, AFailingLineEndsTheReplayAndIsAnnounced) {
     EXPECT_TRUE(shown()) << "the command must not close the active design in place of a missing one";
 }
 
+TEST_F(DebugTools, AReplayDoesNotGoOnWithWhatAPythonScriptHasHalfDone) {
+    const fs::path folder = Tests::newFolder(), steps = folder / "steps.txt", script = folder / "broken.py";
+    Ks::FileUtil::writeFile(script, "raise ValueError('broken')\n");
+    Ks::FileUtil::writeFile(
+        steps, "KuCommands.RunScriptCmd \"" + script.string() + "\"\nOptions.DisplayDebugEnvironment\n");
+    const auto result = attempt(L"Transcripting.Replay " + Ks::Strings::quote(Ks::ToIString(steps)));
+    EXPECT_THAT(Ks::ToHString(result.message),
+                testing::AllOf(HasSubstr("steps.txt:1: "), HasSubstr("broken")));
+    EXPECT_FALSE(Ku::UIBaseOptionGroupDI::get()->displayDebugEnvironment());
+    EXPECT_EQ(attempt(L"Sleeper.Sleep 0").code, 0) << "the failure must not count for a later line";
+}
+
 TEST_F(DebugTools, AReplayTellsWhatMayFailAndKeepsTheFailureOfItsCommand) {
     const fs::path file = Tests::newFolder() / "steps.txt";
     Ks::FileUtil::writeFile(file, "-Sleeper.Sleep -5\n-Sleeper.Sleep 0\n");

@@ -50,6 +50,9 @@ void runScript(const Ks::IString& path) {
     }
     if (status.isError() && !status.reported())
         MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
+    // A replay must not go on with what a script has half done.
+    if (status.isError())
+        Ks::TextCommandMgr::get()->fail(status.toString());
 }
 
 void chooseAndRun(const CommandContext& context) {
