@@ -1000,6 +1000,10 @@ def put_back(w):
         restart(w)
     if any(each.is_configured for each in lost()):  # which can also be saved with others that are recovered
         raise Impossible
+    # Work that shows the same as a version in the backup is recovered only if the files differ.
+    if any(each.parts == version.parts and each.parts is not then(each)[0][-1].parts
+           for each in lost() for version in then(each)[0]):
+        raise Impossible
     w.backups.popitem()
     w.runs[number].backup = w.runs[-1].backup = number
     for design in lost():

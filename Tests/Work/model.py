@@ -318,7 +318,7 @@ class World:
 
     def close(self, design):
         for each in self.unsaved(design):
-            each.parts = each.saved
+            each.parts, each.next = each.saved, each.stored_next
             each.changed_in = None
             each.done, each.undone = [], []
         self.tabs.remove(design)
