@@ -99,9 +99,13 @@ bool isNeedless(const QueueItem& save, int base) {
     const auto item = isNeeded(save, base) ? std::nullopt : service().item(save.lineageUrn);
     if (!item)
         return false;
-    // If the user's earlier changes became a separate copy, assemblies find it by their last save.
+    // If the earlier changes that the save contains became a separate copy, assemblies find it by their last
+    // save.
     if (!converterOf(save).empty())
-        return !service().item(separateCopyOf(save.lineageUrn));
+        return std::ranges::none_of(save.arguments["contains"].children(), [&](const JSONRef& earlier) {
+            const auto arrived = earlier.asBool() ? service().version(earlier.name()) : std::nullopt;
+            return arrived && arrived->itemId != save.lineageUrn;
+        });
     return item->trashed || (!isSeparateCopy(save) && passedVersions(save, save.lineageUrn, base).newest > 0);
 }
 
@@ -116,9 +120,12 @@ bool isNeedless(const QueueItem& save, int base, const Status& refusal) {
 }
 
 void replaceByBase(const QueueItem& save, int base) {
+    // Changes from the user's other computer may have become a separate copy.
+    const auto copy =
+        converterOf(save).empty() ? std::nullopt : service().item(separateCopyOf(save.lineageUrn));
+    const HString version = copy ? copy->tipVersionId() : Store::versionId(save.lineageUrn, base);
     Store::makeChange([&](Store::Change& change) {
-        change.db.run("INSERT OR IGNORE INTO requests VALUES(?, ?)", save.id,
-                      Store::versionId(save.lineageUrn, base));
+        change.db.run("INSERT OR IGNORE INTO requests VALUES(?, ?)", save.id, version);
     });
 }
 

@@ -390,6 +390,7 @@ TEST_F(SavedTogether, AnAssemblyThatWaitsShowsTheSeparateCopyOfAComponentToo) {
     Tests::waitUntil([&] {
         return std::ranges::count(names(home), "Pin (2)") > 0 && item("Pin (2)", home).tipVersion == 2;
     });
+    EXPECT_FALSE(isToldOfOthers()) << "the second save contains the first one";
     open(pinId);  // An assembly uses components that are open, but not this one.
     const auto expectCopy = [&] {
         Document* const assembly = open(rigId);
@@ -547,27 +548,28 @@ TEST_F(SavedTogether, ASeparateCopyThatIsConvertedTooStaysAsItIs) {
     EXPECT_EQ(bodies(item("Pin (3)", home).id), 3);
 }
 
-TEST_F(SavedTogether, TheUserIsToldIfHisSeparateCopyReplacesWhatHeSavedOnAnotherComputer) {
-    const auto copyOf = [&](const HString& lineage) {
-        return Store::derivedLineageId(lineage, service.currentUserId());
-    };
-    const auto isTold = [&](const HString& lineage) {
-        waitFor([] { return false; }, 50);
+TEST_F(SavedTogether, ASeparateCopyLacksNothingOfAnotherComputerUnlessTheUserIsTold) {
+    const HString user = service.currentUserId(), pinCopy = Store::derivedLineageId(pinId, user),
+                  rigCopy = Store::derivedLineageId(rigId, user);
+    const auto isTold = [](const HString& lineage) {
         return std::ranges::count(NotificationStore::get()->getNotifications(),
-                                  L"saveAsLatest" + ToIString(copyOf(lineage)), &NotificationInfo::id) == 1;
+                                  L"saveAsLatest" + ToIString(lineage), &NotificationInfo::id) == 1;
     };
     run("KuCommands.WorkOffline 1");
     changeInPlace(pin);
     changeInPlace(pin);
-    changeInPlace(rig);
     run("Store.Colleague convert Pin");
     run("Store.Colleague convert Rig");
-    addFile({.itemId = copyOf(rigId), .folderId = home, .name = "Other", .extension = "v3d"});
+    for (const HString& copy : {pinCopy, rigCopy})
+        addFile({.itemId = copy, .folderId = home, .name = "From the other computer", .extension = "v3d"});
     run("KuCommands.WorkOffline 0");
     waitForUploads();
-    EXPECT_EQ(service.item(copyOf(pinId))->tipVersion, 2);
-    EXPECT_FALSE(isTold(pinId)) << "the second save contains the first one";
-    Tests::waitUntil([&] { return isTold(rigId); });
+    EXPECT_EQ(service.item(pinCopy)->tipVersion, 3);
+    Tests::waitUntil([&] { return isTold(pinCopy); });
+    // Rig was only saved along with Pin.
+    EXPECT_EQ(service.item(rigCopy)->tipVersion, 1);
+    EXPECT_FALSE(isTold(rigCopy));
+    EXPECT_THAT(references(service.item(topId)->tipVersionId()), testing::Contains(rigCopy));
 }
 
 TEST_F(SavedTogether, TheUserIsToldIfHisSaveBringsBackWhatAColleagueHasDeletedMeanwhile) {
