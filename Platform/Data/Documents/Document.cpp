@@ -352,6 +352,19 @@ static void noteShownVersions(const Document& holder) {
     }
 }
 
+/// Stores which saves of its components a file of this computer shows that are still on their way. If their
+/// project refuses them, it finds them where the user saves them instead.
+static void noteAwaitedSaves(const Document& holder) {
+    for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
+        const Document* const shown = link->toDocument();
+        const auto waiting = shown ? CloudService::CloudFileStore::get()->queuedFiles(toPath(shown->path()))
+                                   : std::vector<CloudService::QueueItem>();
+        const IString save = waiting.empty() ? IString() : ToIString(waiting.back().id);
+        if (shown && save != link->attributeValue(LinkUtility::AwaitedSaveAttribute))
+            link->attributeValue(LinkUtility::AwaitedSaveAttribute, save);
+    }
+}
+
 /// Makes the links name the lineages of components that were not yet in a project when they were inserted, as
 /// those that are created in place.
 static void noteLineages(const Document& holder) {
@@ -561,6 +574,8 @@ bool Document::write(const IString& path, Status& status) {
         AssetEvent event(asset.get(), Event::before);
         AssetEventSource::get()->fireAssetSaving(event);
     }
+    if (!isCloud())
+        noteAwaitedSaves(*this);
     const bool written = DesignFile::write(*this, path, status);
     documentSaving(false);
     return written;
