@@ -299,8 +299,8 @@ static void saveBeside(const Document& holder, Document* component, Status& stat
     component->saveAs(ToIString(fileNamed(Store::freeName(name, isTaken))), status);
 }
 
-/// Gives a component that was created in place a file in the folder of its assembly, and makes the links of
-/// the designs that show it lead there.
+/// Gives a component that was created in place, or whose folder has gone, a file in the folder of its
+/// assembly, and makes the links of the designs that show it lead there.
 static bool saveMadeInPlace(Document* component, const std::vector<Document*>& holders, Status& status) {
     const auto isItsAssembly = [&](const Document* holder) {
         return !holder->path().empty() &&
@@ -317,7 +317,8 @@ static bool saveMadeInPlace(Document* component, const std::vector<Document*>& h
         DocumentEventSource::get()->fireSaveInPlaceCreatedXRefDoc(event);
         status += event.status();
     }
-    if (!component->isOnDisk()) {
+    std::error_code ignored;
+    if (!component->isOnDisk() || !std::filesystem::exists(toPath(component->path()), ignored)) {
         status.addError(text("ComponentNotSaved", "This component has no place to be saved in: ") +
                         component->displayName());
         return false;
@@ -349,6 +350,19 @@ static void noteShownVersions(const Document& holder) {
         const bool isOnItsWay =
             CloudService::CloudFileStore::get()->isLineageQueued(ToHString(shown->lineageId()));
         link->versionUrn(isOnItsWay ? IString() : shown->url());
+    }
+}
+
+/// Stores which saves of its components a file of this computer shows that are still on their way. If their
+/// project refuses them, it finds them where the user saves them instead.
+static void noteAwaitedSaves(const Document& holder) {
+    for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
+        const Document* const shown = link->toDocument();
+        const auto waiting = shown ? CloudService::CloudFileStore::get()->queuedFiles(toPath(shown->path()))
+                                   : std::vector<CloudService::QueueItem>();
+        const IString save = waiting.empty() ? IString() : ToIString(waiting.back().id);
+        if (shown && save != link->attributeValue(LinkUtility::AwaitedSaveAttribute))
+            link->attributeValue(LinkUtility::AwaitedSaveAttribute, save);
     }
 }
 
@@ -413,6 +427,20 @@ static bool hasComponentsInProjects(const std::vector<Document*>& saved, Status&
     return names.empty();
 }
 
+/// Returns an error if the folder of an ordinary file was renamed, or its disk was removed.
+static Status checkFolderOf(const Document& document) {
+    const auto file = toPath(document.path());
+    Status status = FileUtil::checkFolder(file);
+    // What is saved in the place of a removed disk would be hidden when the disk is back.
+    std::error_code error;
+    if (!std::filesystem::exists(file, error) && std::filesystem::is_empty(file.parent_path(), error))
+        status.addError(text("FolderIsEmpty",
+                             "The file has gone, and its folder is empty. If it was on a disk that was "
+                             "removed, connect that again. Or use Save As: ") +
+                        document.path());
+    return status;
+}
+
 /// Refuses to replace ordinary files that were changed since they were opened, since they have no history.
 /// The commands that save ask the user before. Also refuses to create the folder of a file again, after it
 /// was renamed or its disk was removed.
@@ -421,15 +449,7 @@ static bool mayReplaceFiles(const std::vector<Document*>& saved, Status& status)
     for (const Document* document : saved) {
         if (!Utility::isPlainFile(*document))
             continue;
-        const auto file = toPath(document->path());
-        own += FileUtil::checkFolder(file);
-        // What is saved in the place of a removed disk would be hidden when the disk is back.
-        std::error_code error;
-        if (!std::filesystem::exists(file, error) && std::filesystem::is_empty(file.parent_path(), error))
-            own.addError(text("FolderIsEmpty",
-                              "The file has gone, and its folder is empty. If it was on a disk that was "
-                              "removed, connect that again. Or use Save As: ") +
-                         document->path());
+        own += checkFolderOf(*document);
         if (!document->isCloud() && document->isOvertaken())
             own.addError(text("FileHasNewerChanges",
                               "The file has changes that the open design lacks. Use Save As to keep both: ") +
@@ -531,11 +551,13 @@ bool Document::saveAs(const IString& path, Status& status) {
         return false;
     auto holders = components;
     holders.push_back(this);
-    // New components get their files beside the new one.
+    // Components that are new, or whose folder has gone, get their files beside the new one.
     const IString pathBefore = std::exchange(path_, path);
     const bool areSaved = std::ranges::all_of(components, [&](Document* component) {
-        return component->path_.empty() ? saveMadeInPlace(component, holders, status)
-                                        : component->save(status);
+        const bool isGone =
+            !isCloud() && Utility::isPlainFile(*component) && checkFolderOf(*component).isError();
+        return component->path_.empty() || isGone ? saveMadeInPlace(component, holders, status)
+                                                  : component->save(status);
     });
     path_ = pathBefore;
     if (!areSaved)
@@ -561,6 +583,8 @@ bool Document::write(const IString& path, Status& status) {
         AssetEvent event(asset.get(), Event::before);
         AssetEventSource::get()->fireAssetSaving(event);
     }
+    if (!isCloud())
+        noteAwaitedSaves(*this);
     const bool written = DesignFile::write(*this, path, status);
     documentSaving(false);
     return written;

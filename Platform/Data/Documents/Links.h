@@ -157,6 +157,8 @@ private:
 /// Converts the ids that the cloud uses.
 namespace LinkUtility {
 inline constexpr wchar_t DocDisplayNameAttribute[] = L"DocDisplayName";
+/// The id of the component's save that the design was saved with, if that hadn't arrived in its project yet.
+inline constexpr wchar_t AwaitedSaveAttribute[] = L"AwaitedSave";
 inline constexpr wchar_t xRefFolderName[] = L"XRefs";
 
 bool isVersionURI(std::wstring_view text);

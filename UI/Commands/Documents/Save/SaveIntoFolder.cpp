@@ -83,8 +83,20 @@ static std::function<Ks::HString(const Ks::HString&)> awaitedSaves(const Ks::Doc
             return last.arguments["properties"]["shown"][lineage].asHString();
         };
     const auto file = store->fileByPath(path);
-    const auto saved = Ks::Store::Composition::savedIn(file ? file->versionUrn : Ks::HString());
+    if (!file)
+        return [&document](const Ks::HString& lineage) {
+            const auto link = document.linkMgr()->linkTo(Ks::ToIString(lineage));
+            return Ks::ToHString(link ? link->attributeValue(Ks::LinkUtility::AwaitedSaveAttribute)
+                                      : Ks::IString());
+        };
+    const auto saved = Ks::Store::Composition::savedIn(file->versionUrn);
     return [saved](const Ks::HString& lineage) { return saved.awaited(lineage); };
+}
+
+/// Whether the design shows the newest versions of its components. `file` is its record if it is in a
+/// project.
+static bool followsNewest(const Ks::Document& design, const Ks::CloudService::CloudFile* file) {
+    return file ? file->isWorkingCopy() : Ks::Utility::isPlainFile(design);
 }
 
 MovedComponents::Target MovedComponents::targetIn(const Ks::CloudService::CloudFile& file) {
@@ -143,14 +155,14 @@ MovedComponents::~MovedComponents() {
 
 void MovedComponents::follow(Ks::Document& document) {
     const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document.path()));
-    if (!file || !file->isWorkingCopy() || document.linkMgr()->numLinks() == 0)
+    if (!followsNewest(document, file.get()) || document.linkMgr()->numLinks() == 0)
         return;
     MovedComponents following(document, movedDesigns(), true);
     following.isSaved();
     if (document.isRecoveredFile())
         following.reopen();
     // Closing would otherwise warn each time of changes that can't be saved.
-    if (!following.links_.empty() && !isPlaceClosed(file->lineageUrn))
+    if (!following.links_.empty() && !(file && isPlaceClosed(file->lineageUrn)))
         document.markChange();
 }
 
@@ -160,14 +172,15 @@ void MovedComponents::keepShowing(const Ks::Document& moved, const Ks::IString& 
     for (Ks::Document* const holder : Ks::DocumentMgr::get()->openDocuments()) {
         const auto record = store->fileByPath(Ks::toPath(holder->path()));
         // Refused designs follow when they are saved elsewhere themselves.
-        if (!file || !record || !record->isWorkingCopy() || Ks::CloudService::isRefused(record->localPath))
+        if (!file || !followsNewest(*holder, record.get()) ||
+            Ks::CloudService::isRefused(Ks::toPath(holder->path())))
             continue;
         const Ks::HString former = Ks::ToHString(formerLineageId), awaited = awaitedSaves(*holder)(former);
         const bool lacksIt =
             isSavedWithout(*holder, former) ||
             std::ranges::any_of(file->openArguments[movedSaves].children(),
                                 [&](const Ks::JSONRef& save) { return save.asHString() == awaited; });
-        if (!lacksIt && !isPlaceClosed(record->lineageUrn))
+        if (!lacksIt && !(record && isPlaceClosed(record->lineageUrn)))
             continue;
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
             if (link->toDocument() != &moved || link->lineageId() != formerLineageId ||

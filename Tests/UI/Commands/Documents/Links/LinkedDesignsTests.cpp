@@ -1620,6 +1620,17 @@ TEST_F(LinkedDesignsTest, NewComponentsOfAFileLieBesideItAndAreFoundWhenTheirFol
     run("Test.Answer Save");
     run("Document.Close");
     EXPECT_TRUE(std::filesystem::exists(renamed / "Lid.v3d"));
+
+    // A changed component has lost its place, too.
+    const auto firstPart = [&](const std::filesystem::path& file) {
+        return root(documents->document(ToIString(file)))->instances().at(0)->targetComponent();
+    };
+    EXPECT_EQ(shown(renamed / "Pin.v3d").size(), 4u);
+    addBody(firstPart(renamed / "Pin.v3d")->asset()->document(), L"Rib", 2);
+    std::filesystem::rename(renamed, folder);
+    run("Document.SaveAs \"" + (folder / "Pin.v3d").string() + '"');
+    EXPECT_EQ(shown(folder / "Pin.v3d").size(), 4u);
+    EXPECT_EQ(firstPart(folder / "Pin.v3d")->bodies().size(), 1u);
 }
 
 TEST_F(LinkedDesignsTest, ComponentsThatWereMovedTogetherAreFoundWithOneOfThem) {

@@ -712,6 +712,32 @@ TEST_P(Awaiting, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
     EXPECT_EQ(ToHString(root(copy)->instances().back()->linkInfo()->lineageId()), original);
 }
 
+TEST_P(Awaiting, AFileOfThisComputerFollowsAComponentWhoseSaveItAwaited) {
+    const HString file = (Tests::newFolder() / "Top.v3d").string();
+    Document* const pin = design("Pin");
+    Document* const top = design("Top", {pin});
+    run("Document.Save " + file);
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(top);
+    run("Document.Save");
+    if (!GetParam())
+        closeAll();
+    run("Store.Colleague role Pin reader");
+    Ku::ScriptedAnswers::get()->add(L"Save As");
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return names(home).size() == 1; });
+    waitForUploads();
+    if (!GetParam())
+        closeAll();
+    run("Document.Open " + file);
+    const Document* const component = root(shown())->instances().front()->linkInfo()->toDocument();
+    EXPECT_EQ(ToHString(component->lineageId()), item("Pin", home).id);
+    EXPECT_EQ(root(component)->bodies().size(), 2u);
+}
+
 INSTANTIATE_TEST_SUITE_P(Designs, Awaiting, testing::Bool());
 
 TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
