@@ -105,6 +105,7 @@ TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_the
     EXPECT_THAT(recovered.output, testing::ContainsRegex("Document name: Holder, [^\n]*\\[Visible\\]"));
     // The new first version of the holder can differ from the lost one that the drawing shows.
     EXPECT_THAT(recovered.output, HasSubstr("[Sheet >> Holder]"));
+    EXPECT_EQ(lineage("Pin"), pin) << "saved with the holder, though it has a tab of its own";
 
     fs::remove_all(otherComputer / "data/service");
     fs::copy(service, otherComputer / "data/service", fs::copy_options::recursive);

@@ -897,9 +897,10 @@ def cancel_upload(w):
     """A save whose upload is cancelled counts as a change that wasn't saved."""
     if w.offline:
         raise Impossible
-    design = work_on(w, lambda each: each.versions and w.is_saved(each) and each.context not in w.tabs)
+    # Whether the next save asks again before it covers a colleague's version depends on what assemblies show.
+    design = work_on(w, lambda each: each.versions and not each.is_overtaken and w.is_saved(each)
+                     and each.context not in w.tabs)
     w.do("Store.Tree", "Store.Answers slow 60000 upload")
-    pass_newer(w, w.changes(design))
     w.do("Dashboard.SaveCmd cancelled", f"Store.Job cancel {file_name(design)}", "Store.Answers good")
     design.saved = dict(design.saved)
     design.reserved = True
@@ -908,11 +909,18 @@ def cancel_upload(w):
 # ---- the end of the program
 
 
+def place(design):
+    """What mustn't have changed since a backup, so that the model can follow."""
+    return design.folder, design.name, design.is_configured
+
+
 @act(1)
 def restart(w):
     while w.tabs:
         close(w, w.pick(["Save", "Don't Save"]))
     w.restart()
+    if not w.offline:
+        w.backups[len(w.runs) - 1] = {each: (each.versions[:], place(each)) for each in w.stored}
 
 
 @act(2)
@@ -970,20 +978,53 @@ def crash_during_upload(w):
     crash(w)
 
 
+@act(3)
+def put_back(w):
+    """An older backup of the projects is put back. What they lack then is still on this computer."""
+    def then(design):
+        return backup.get(design, ([], ("", design.name, False)))
+
+    def lost():
+        return [each for each in w.stored if each.versions != then(each)[0]]
+
+    if w.offline:
+        raise Impossible
+    restart(w)
+    number, backup = w.pick(list(w.backups.items())[:-1])
+    if any(then(each)[1] != place(each) for each in w.stored):
+        raise Impossible
+    if not w.cached:
+        for design in lost():
+            show(w, design)  # which downloads the newest version
+        restart(w)
+    if any(each.is_configured for each in lost()):  # which can also be saved with others that are recovered
+        raise Impossible
+    w.backups.popitem()
+    w.runs[number].backup = w.runs[-1].backup = number
+    for design in lost():
+        design.versions = then(design)[0]
+        design.saved = design.versions[-1].parts if design.versions else {}
+        design.known = len(design.versions)
+    if w.stored and w.random.random() < 0.5:
+        colleague_saves(w)  # which nothing that is recovered may replace without a question
+    recover(w)
+
+
 @act(1)
 def shutdown(w):
     """The system ends the program, which then backs up everything by itself."""
     recover(w, "terminate")
 
 
-def recover(w, end):
+def recover(w, end=None):
     """Starts the program again, recovers everything, and saves it."""
     changed = [design for design in w.designs if design.changed]
     shown = [tab for tab in w.tabs if tab not in changed and tab.within() & set(changed)]
     # Comes back with the components that were changed in it, and still without the versions of colleagues.
     older = {tab: tab.known for tab in shown if tab.is_overtaken
              and any(each.changed_in == tab and each not in w.tabs for each in changed)}
-    w.restart(end)
+    if end:
+        w.restart(end)
     w.tabs = []
     for design in w.designs:
         design.done, design.undone = [], []
@@ -999,7 +1040,8 @@ def recover(w, end):
         if answer != "Open" and not put_off(w, design, answer):
             changed.remove(design)
     w.do("AutoSave.Recovery")
-    w.tabs = [design for design in changed if not design.versions]
+    inside = set().union(*(design.within() for design in changed))
+    w.tabs = [design for design in changed if not design.versions and design not in inside]
     w.forget()
     for design, design.known in older.items():
         w.tabs.append(design)

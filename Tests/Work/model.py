@@ -191,6 +191,7 @@ class Run:
         self.lines = []
         self.end = "exit"
         self.cached = True  # whether copies of the designs are left from the run before
+        self.backup = None  # the run before which the projects were backed up that are put back before this one
         self.expected = {}  # the marks that the program must show, by the number of the line that exports them
 
 
@@ -205,6 +206,7 @@ class World:
         self.offline = False
         self.automatic = False  # whether designs are saved when they are closed
         self.cached = True  # whether the newest versions of everything are on this computer
+        self.backups = {0: {}}  # the versions of all designs, and their places, before some runs
         self.count = self.marks = self.steps = 0
 
     # ---- the script
@@ -310,7 +312,7 @@ class World:
             for each in {design.context} | design.context.within():
                 shows_it = ((each, design) in design.context.edited_through
                             and any(what == design for what, _ in each.parts.values()))
-                if shows_it and not each.changed and not each.is_overtaken and each.versions[-1].time < time:
+                if shows_it and not each.is_overtaken and each.versions and each.versions[-1].time < time:
                     each.saved = dict(each.saved)
                     each.reserved |= not self.offline
 

@@ -123,9 +123,19 @@ def change_computer(folder):
     former.rename(other)
 
 
+def put_back(folder, number):
+    """Makes a backup of the projects, or puts it back if it exists."""
+    service, backup = folder / "data/data/service", folder / f"backup{number}"
+    if backup.exists():
+        shutil.rmtree(service)
+    shutil.copytree(*(backup, service) if backup.exists() else (service, backup))
+
+
 def perform(program, world, number):
     """Runs the program with the script of one run, and compares what it has shown."""
     run = world.runs[number]
+    if run.backup is not None:
+        put_back(world.folder, run.backup)
     if not run.cached:
         change_computer(world.folder)
     output = execute(program, world.folder / "data", run.lines, run.end)

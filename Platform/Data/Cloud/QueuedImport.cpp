@@ -359,13 +359,16 @@ Status QueuedImport::store(Store::Version& created) {
             }
             return status;
         });
-    for (const StrongRef<Document>& design : translated_) {
-        // A task draws the picture, since scenes can only be used on the user-interface thread. What the user
-        // does during a long import comes first.
+    for (StrongRef<Document>& design : translated_) {
+        // A task draws the picture, since scenes can only be used on the user-interface thread. It gets the
+        // only reference, so that the scene is also destroyed there. What the user does during a long import
+        // comes first.
         const auto item = status.isOk() ? service.item(ToHString(design->lineageId())) : std::nullopt;
         if (item)
             Application::get()->idleTasks()->add(
-                [design, version = item->tipVersionId()] { drawVersion(*design, version); },
+                [design = std::move(design), version = item->tipVersionId()] {
+                    drawVersion(*design, version);
+                },
                 "Picture of an import");
     }
     return status;

@@ -167,14 +167,14 @@ void drawMissing(const HString& versionUrn) {
             return;
         }
         Status status;
-        const auto design = DesignFile::read(file, status);
+        auto design = DesignFile::read(file, status);
         if (!design)
             return;
         MeshPreparer::prepareAll(*design);
         // Only drawing needs the user-interface thread. It draws one picture at a time and answers the user
-        // in between.
+        // in between. The design's scene is also destroyed there, since the task has the only reference.
         Application::get()->idleTasks()->add(
-            [versionUrn, picture, design] {
+            [versionUrn, picture, design = std::move(design)] {
                 if (draw(*design, *picture))
                     ThreadPool::sharedThreadPool()->push(
                         [versionUrn, picture] { keep(versionUrn, *picture); });

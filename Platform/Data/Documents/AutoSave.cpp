@@ -515,21 +515,21 @@ std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles() const {
         const HString design = Store::designOfConfigurations(copy.docFolderUrn);
         return copy.isLostConfigurationOf(design) && designs.contains(design);
     };
+    // If the user doesn't want the unsaved work, the save that it contains is listed in its place.
     const auto isContained = [&](const AutoSavedFileInfo& copy) {
-        return copy.wasSaved && std::ranges::any_of(own_, [&](const auto& entry) {
-                   const Document& open = *entry.first;
-                   return open.isRecoveredFile() && ToHString(open.lineageId()) == copy.lineageID &&
-                          open.base() == DesignFile::contentOf(copy.autoSavedFile);
+        return copy.wasSaved && std::ranges::any_of(records, [&](const Record& other) {
+                   return other.info.lineageID == copy.lineageID && !other.base.empty() &&
+                          other.base == DesignFile::contentOf(copy.autoSavedFile);
                });
     };
     std::vector<AutoSavedFileInfo> files;
-    for (Record& record : records) {
+    for (const Record& record : records) {
         // The copy of a component is listed by itself only when there is no copy of a design that would bring
         // it back.
         const bool comesWithDesign = record.isReference && waiting.contains(record.info.contextFolderName);
         if (!comesWithDesign && !comesWithTable(record.info) && !isOwn(record.info.autoSavedFile) &&
             !isContained(record.info))
-            files.push_back(std::move(record.info));
+            files.push_back(record.info);
     }
     std::sort(files.begin(), files.end(), [](const AutoSavedFileInfo& a, const AutoSavedFileInfo& b) {
         return a.fileSavedTime > b.fileSavedTime;

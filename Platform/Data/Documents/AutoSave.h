@@ -110,7 +110,8 @@ public:
     void backUpInBackground(Document* document);
 
     /// The copies that can be recovered, newest first. Those of components are recovered together with their
-    /// design and not listed, and neither are the copies of open designs, nor lost saves that these contain.
+    /// design and not listed, and neither are the copies of open designs, nor saves that another copy
+    /// contains.
     std::vector<AutoSavedFileInfo> getAllRecoverFiles() const;
     /// The copies with this `contextFolderName`, which are recovered together, by the paths of their files.
     /// For an empty name, returns all copies.

@@ -94,9 +94,9 @@ std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocument
         UnsavableReason reason = isDocumentSavable(child);
         if (reason == UnsavableReason::readOnly && !child->isReadOnly(ROType::markedReadOnly))
             reason = UnsavableReason::readOnlyChild;
-        if (reason == UnsavableReason::none && (!child->path().empty() || child->openedForReference()))
+        if (reason == UnsavableReason::none)
             savable.push_back(child);
-        else if (reason != UnsavableReason::none)
+        else
             unsavable.emplace_back(child, reason);
     }
     if (!asLatest && !mustBeSaved(*document) && !savable.empty() && !isSavedWithComponents(*document))

@@ -414,18 +414,20 @@ Ks::Document* alreadyOpen(const OpenDocumentParams& params) {
 
 Ks::Document* openOrShow(OpenDocumentParams& params, Ks::Status& status) {
     auto* const documents = Ks::DocumentMgr::get();
+    // A design that others show can be open although its recovery copy was never offered.
+    if (const Ks::Document* const open = alreadyOpen(params); !open || open->openedForReference()) {
+        if (params.activate && !SessionMgr::primarySessionMgrActive())
+            SessionMgr::activate(0);
+        if (Ks::Document* const recovered =
+                params.skipRecoveryCheck ? nullptr : openRecoveryDocumentIfPresent(params, status))
+            return recovered;
+        if (Ks::LongWork::wasCancelled(status))
+            return fail(params, status);
+    }
     params.document = alreadyOpen(params);
     params.alreadyOpen = params.document != nullptr;
     if (params.alreadyOpen)
         return completeOpen(params, status);
-
-    if (params.activate && !SessionMgr::primarySessionMgrActive())
-        SessionMgr::activate(0);
-    if (Ks::Document* const recovered =
-            params.skipRecoveryCheck ? nullptr : openRecoveryDocumentIfPresent(params, status))
-        return recovered;
-    if (Ks::LongWork::wasCancelled(status))
-        return fail(params, status);
     const Ks::ClockPerfLog clock("Opening " + Ks::toPath(params.filePath).filename().string());
     Ks::TranscriptMgr::get()->autoRecordScriptPreOpenFile(params.filePath);
     {

@@ -912,6 +912,10 @@ TEST_F(Recovery, OfALostDrawingLeavesWhatItShowsToItsOwnRecovery) {
     const auto left = autoSave->getAllRecoverFiles();
     ASSERT_EQ(left.size(), 1u);
     EXPECT_EQ(left[0].lineageID, pin);
+    open(sheet);  // also opens the pin, but without a tab
+    run("Test.Answer Yes");
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + pin);
+    EXPECT_TRUE(shown()->isRecoveredFile());
 }
 
 TEST_F(Recovery, ABackupOfAnAssemblyIncludesAComponentThatHasATabToo) {
