@@ -588,9 +588,13 @@ static HString shownIn(const Store::Composition& composition, const HString& lin
 
 ShownDesign shownThrough(const LinkInfo& link, const Store::Composition& composition) {
     const HString version = ToHString(link.versionUrn()), lineage = ToHString(link.lineageId());
-    if (isPinned(link) && !link.keptVersions().empty())
-        return {ShownDesign::chosen, version, Store::Composition::of(link.keptVersions())};
-    if (link.keepsGeometry() || isPinned(link))
+    // A chosen version can be the newest one again, if a backup without the later ones was put back. It still
+    // stays apart from the design, which gets other work then.
+    if (isPinned(link))
+        return {ShownDesign::chosen, version,
+                link.keptVersions().empty() ? Store::Composition::savedIn(version)
+                                            : Store::Composition::of(link.keptVersions())};
+    if (link.keepsGeometry())
         return {ShownDesign::chosen, version.empty() ? lineage : version, compositionOf(version)};
     return {composition.isNewest() ? ShownDesign::newest : ShownDesign::asSaved,
             shownIn(composition, lineage), composition};

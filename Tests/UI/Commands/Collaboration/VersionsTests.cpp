@@ -1844,6 +1844,21 @@ TEST_F(Versions, AChosenVersionNeverSharesTheWorkingCopy) {
         testing::HasSubstr("This design contains Bracket"));
 }
 
+TEST_F(Versions, AChosenVersionStaysWhenABackupLacksTheLaterOnesAndTheDesignGetsOtherWork) {
+    const HString frame = ToHString(design("Frame", {bracket})->lineageId());
+    EarlierVersions::pin(*inserted(shown())->linkInfo(), urn(5), {});
+    save(shown());
+    closeAll();
+    Document* const assembly = open(frame);
+    bracket = open(lineage);
+    addBody(bracket, L"Other work", 2);
+    EXPECT_EQ(insertedBodies(assembly), 5);
+    save(assembly);
+    save(bracket);
+    closeAll();
+    EXPECT_EQ(insertedBodies(open(frame)), 5);
+}
+
 TEST_F(Versions, AComponentWhoseSaveWaitsForItsUploadCanShowTheVersionBefore) {
     Document* const assembly = design("Frame", {bracket});
     auto* const store = CloudService::CloudFileStore::get();
