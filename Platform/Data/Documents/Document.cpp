@@ -358,8 +358,9 @@ static void noteShownVersions(const Document& holder) {
 static void noteAwaitedSaves(const Document& holder) {
     for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
         const Document* const shown = link->toDocument();
-        const auto waiting = shown ? CloudService::CloudFileStore::get()->queuedFiles(toPath(shown->path()))
-                                   : std::vector<CloudService::QueueItem>();
+        const auto waiting = shown && shown->isCloud()
+                                 ? CloudService::CloudFileStore::get()->queuedFiles(toPath(shown->path()))
+                                 : std::vector<CloudService::QueueItem>();
         const IString save = waiting.empty() ? IString() : ToIString(waiting.back().id);
         if (shown && save != link->attributeValue(LinkUtility::AwaitedSaveAttribute))
             link->attributeValue(LinkUtility::AwaitedSaveAttribute, save);
