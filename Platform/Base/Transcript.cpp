@@ -11,7 +11,6 @@
 #include "Platform/Base/SecretLines.h"
 #include "Platform/Base/Test/TestMgr.h"
 
-#include <QtCore/QDateTime>
 #include <QtCore/QScopeGuard>
 
 #include <cstring>
@@ -40,8 +39,10 @@ TranscriptMgr* TranscriptMgr::get() {
     return instance;
 }
 
-void TranscriptMgr::begin() {
-    start_ = std::max<std::int64_t>(start_ + 1, QDateTime::currentMSecsSinceEpoch());
+/// Returns the number of a new recording or replay.
+static int nextRun() {
+    static std::atomic<int> last{0};
+    return ++last;
 }
 
 Status TranscriptMgr::startRecording(const fs::path& file) {
@@ -58,7 +59,7 @@ Status TranscriptMgr::startRecording(const fs::path& file) {
     if (isPython(file))
         std::fputs("import kvn\n\n", stream_);
     recording_ = true;
-    begin();
+    runNumber_ = nextRun();
     return status;
 }
 
@@ -124,9 +125,15 @@ Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptTy
         return endless;
     }
     scripts.push_back(script);
-    const auto ended = qScopeGuard([] { scripts.pop_back(); });
-    if (!recording() && !replaying())
-        begin();
+    const int outerRun = runNumber_;
+    const bool returns = recording();
+    const auto ended = qScopeGuard([&] {
+        scripts.pop_back();
+        if (returns)
+            runNumber_ = outerRun;
+    });
+    if (!replaying())
+        runNumber_ = nextRun();
     struct Running {
         explicit Running(std::atomic<int>& count) : count(count) { ++count; }
         ~Running() { --count; }

@@ -35,10 +35,10 @@ public:
     static TextCommandResult runLine(const IString& line);
     /// The number of script lines that were run since the program was started, including the running one.
     int step() const { return step_; }
-    /// When the present recording began, or the present replay outside of a recording, in milliseconds since
-    /// 1970. Before the first of them, when the program was started. No two of them have the same time, so
-    /// code that keeps data for a single one deletes them when this has changed.
-    std::int64_t start() const { return start_; }
+    /// The number of the present recording, or of the replay, which has its own even during a recording. A
+    /// replay that another one has started belongs to that one. Before the first of them, the number is 0.
+    /// Code that knows designs and files of a single recording or replay keeps them by this number.
+    int runNumber() const { return runNumber_; }
     bool replaying() const { return replaying_ > 0; }
 
     /// Whether the details of message boxes are collected for the next validation of alerts.
@@ -55,9 +55,8 @@ public:
     static std::array<std::filesystem::path, 2> sessionScripts();
 
 private:
-    TranscriptMgr() { begin(); }
+    TranscriptMgr() = default;
     Status replayText(const std::filesystem::path& file);
-    void begin();
 
     std::mutex mutex_;
     std::filesystem::path file_;
@@ -65,8 +64,7 @@ private:
     /// The system's code for the first error of the current recording, or 0.
     int error_ = 0;
     std::atomic<bool> recording_{false}, validateAlerts_{false}, debugging_{false};
-    std::atomic<int> replaying_{0}, step_{0};
-    std::atomic<std::int64_t> start_{0};
+    std::atomic<int> replaying_{0}, runNumber_{0}, step_{0};
 };
 
 /// A step that is recorded as a line of the script. Create the object when the step begins, and keep it until

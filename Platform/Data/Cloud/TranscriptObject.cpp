@@ -8,8 +8,11 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/LocalService.h"
 
 #include <charconv>
+#include <map>
+#include <mutex>
 
 #include <QtCore/QByteArray>
 
@@ -53,32 +56,60 @@ HString fullName(const File& file) {
     return file.name() + "." + file.extension();
 }
 
-/// The files that the present recording or replay has made in the folder, in their order. A file whose name
-/// is taken gets a number, and its copy another one, as in "Lamp (2) (3).v3d". So these don't count.
-std::vector<std::shared_ptr<File>> madeFiles(Folder& folder, const HString& name) {
+/// The files that the user has made in each recording or replay, in their order.
+class MadeFiles : private LocalServiceEventSite {
+public:
+    MadeFiles() {
+        listenOnAnyThread();
+        LocalServiceEventSource::get()->subscribe(this);
+    }
+    /// Those of the present recording or replay.
+    std::vector<HString> ids() {
+        const std::lock_guard lock(mutex_);
+        return ids_[TranscriptMgr::get()->runNumber()];
+    }
+
+private:
+    void serviceChangedOnAnyThread(LocalServiceEvent& event) override {
+        if (event.kind != LocalServiceEvent::version || event.action != LocalServiceEvent::added ||
+            Store::numberOfVersion(event.id) != 1 || event.userId != LocalService::get()->currentUserId())
+            return;
+        const std::lock_guard lock(mutex_);
+        ids_[TranscriptMgr::get()->runNumber()].push_back(event.placeId);
+    }
+
+    std::mutex mutex_;
+    std::map<int, std::vector<HString>> ids_;
+};
+auto& history = *new MadeFiles;
+
+/// The files of this name that the present recording or replay has made, and that are in the folder. A file
+/// whose name is taken gets a number, and its copy another one, as in "Lamp (2) (3).v3d". So these don't
+/// count.
+std::vector<std::shared_ptr<File>> madeFiles(const Folder& folder, const HString& name) {
     const auto withoutNumbers = [](HString text) {
         const auto dot = text.rfind('.'), numbers = text.find(" (");
         return numbers < dot ? text.erase(numbers, dot - numbers) : text;
     };
     const HString common = withoutNumbers(name);
-    std::vector<std::shared_ptr<File>> made;
-    for (const auto& file : folder.files()) {
-        if (file->record()->created >= TranscriptMgr::get()->start() &&
+    std::vector<std::shared_ptr<File>> files;
+    for (const HString& id : history.ids()) {
+        const auto file = Browser::get()->getFileById(id);
+        if (file && file->record()->folderId == folder.id() && !file->record()->trashed &&
             withoutNumbers(fullName(*file)) == common)
-            made.push_back(file);
+            files.push_back(file);
     }
-    std::ranges::sort(made, {}, [](const auto& file) { return file->record()->created; });
-    return made;
+    return files;
 }
 
 /// Returns the file's name, with its extension if another file in the folder has the same name. A file that
-/// the recording has made may get another name in a replay, so it is also counted.
-HString nameOf(const File& file, Folder& folder) {
-    if (TranscriptMgr::get()->recording()) {
-        const auto made = madeFiles(folder, fullName(file));
-        const auto found = std::ranges::find(made, file.id(), &File::id);
-        if (found != made.end())
-            return escaped(fullName(file)) + HString(madeMark) + std::to_string(found - made.begin() + 1);
+/// the recording has made may get another name in a replay, so recorded lines also count it.
+HString nameOf(const File& file, Folder& folder, bool isRecorded) {
+    if (isRecorded) {
+        const auto own = madeFiles(folder, fullName(file));
+        const auto found = std::ranges::find(own, file.id(), &File::id);
+        if (found != own.end())
+            return escaped(fullName(file)) + HString(madeMark) + std::to_string(found - own.begin() + 1);
     }
     const auto files = folder.files();
     const bool isShared = std::ranges::any_of(
@@ -162,7 +193,7 @@ bool Object::isPath(std::string_view text) {
            letters.find(text[prefix.size()]) != letters.npos && text[prefix.size() + 1] == '=';
 }
 
-IString Object::toPath(const HString& id, Type type) {
+IString Object::toPath(const HString& id, Type type, bool isRecorded) {
     auto* const browser = Browser::get();
     HString path;
     if (type == project) {
@@ -179,7 +210,7 @@ IString Object::toPath(const HString& id, Type type) {
             found = waitingFile(id);
         if (!found || !found->parent())
             return {};
-        path = pathOf(found->parent()) + "/" + nameOf(*found, *found->parent());
+        path = pathOf(found->parent()) + "/" + nameOf(*found, *found->parent(), isRecorded);
         if (type == version) {
             const auto one = found->versions().find(id);
             path = one ? path + "?" + std::to_string(one->number()) : HString();
@@ -191,9 +222,11 @@ IString Object::toPath(const HString& id, Type type) {
 IString Object::toPath(const IString& text) {
     if (!isUri(text))
         return {};
-    return toPath(ToHString(text), LinkUtility::isVersionURI(text)   ? version
-                                   : LinkUtility::isLineageURI(text) ? file
-                                                                     : folder);
+    return toPath(ToHString(text),
+                  LinkUtility::isVersionURI(text)   ? version
+                  : LinkUtility::isLineageURI(text) ? file
+                                                    : folder,
+                  TranscriptMgr::get()->recording());
 }
 
 Status Object::toObject(const HString& path, HString& id, Type& type) {

@@ -18,8 +18,9 @@ struct Object {
     static bool isUri(std::wstring_view text) { return text.starts_with(L"urn:"); }
     static bool isPath(std::string_view text);
     static bool isPath(std::wstring_view text) { return isPath(ToHString(text)); }
-    /// Returns an empty text for an unknown id.
-    static IString toPath(const HString& id, Type type);
+    /// Returns an empty text for an unknown id. A path for a recorded line counts the files that the
+    /// recording has made.
+    static IString toPath(const HString& id, Type type, bool isRecorded = false);
     /// Returns the path for the id of a folder, a design or a version; empty for any other text.
     static IString toPath(const IString& text);
     static Status toObject(const HString& path, HString& id, Type& type);

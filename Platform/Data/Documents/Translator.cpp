@@ -1,5 +1,6 @@
 #include "Platform/Data/Documents/Translator.h"
 
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/LongRead.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
@@ -48,8 +49,9 @@ Document* Translator::open(const TranslatorOptions& options, const TranslatorCon
     status += own;
     if (!document)
         return nullptr;
-    // A person sees the warning. A script fails, since it would take the incomplete design for the whole.
-    if (own.isWarning())
+    // A person sees the warning, also in a replay. An automated run fails, since it would take the incomplete
+    // design for the whole.
+    if (own.isWarning() && CommandLineMgr::get()->actionInCommandLine("execute"))
         TextCommandMgr::get()->fail(own.toString());
     document->isNoUI(context.noUI());
     document->isNoGraphics(context.noGraphics());

@@ -14,16 +14,14 @@ using Uuid = SessionTranscriptingHelper::Uuid;
 namespace {
 
 struct Cache {
-    std::int64_t start = 0;
     std::map<Uuid, Uuid> mappings;
     int defaultDocuments = 0;
 };
 
+/// That of the present recording or replay.
 Cache& cache() {
-    static auto& cache = *new Cache;
-    if (const auto start = Ks::TranscriptMgr::get()->start(); cache.start != start)
-        cache = {start};
-    return cache;
+    static auto& caches = *new std::map<int, Cache>;
+    return caches[Ks::TranscriptMgr::get()->runNumber()];
 }
 
 std::map<Uuid, Uuid>& mappings() {

@@ -58,8 +58,7 @@ const Ks::TextCommandFunction copyTo{
 /// Returns the script line that repeats the user's choice in a dialog.
 Ks::IString answerLine(const Ks::HString& versionUrn, const wchar_t* button, bool drawings = false,
                        bool components = false) {
-    return L"Test.CopyUI " +
-           Ks::Strings::quote(Transcript::Object::toPath(versionUrn, Transcript::Object::version)) +
+    return L"Test.CopyUI " + Ks::Strings::quote(Transcript::Object::toPath(Ks::ToIString(versionUrn))) +
            (drawings ? L" /includeDrawings" : L"") + (components ? L" /includeExternalComponents" : L"") +
            L" /" + button;
 }
