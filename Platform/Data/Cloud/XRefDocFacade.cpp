@@ -66,9 +66,9 @@ int XRefDocFacade::getxRefDocCurrentVersion() const {
                                                !EarlierVersions::isBesideWorkingCopy(toPath(shown->path()))));
     const int number = isNewer ? 0 : Store::numberOfVersion(ToHString(version));
     // The design will show the newest version when it is opened again, unless the user chooses to keep this
-    // one.
-    const bool isKept = used->keepsGeometry() || EarlierVersions::isPinned(*used) ||
-                        number >= EarlierVersions::newestVersion(lineage_);
+    // one. If the newest one was chosen before the later ones were lost, choosing it again ends that.
+    const bool isNewest = number >= EarlierVersions::newestVersion(lineage_);
+    const bool isKept = used->keepsGeometry() || EarlierVersions::isPinned(*used) != isNewest;
     return number > 0 && isKept ? number : -1;
 }
 

@@ -1857,6 +1857,10 @@ TEST_F(Versions, AChosenVersionStaysWhenABackupLacksTheLaterOnesAndTheDesignGets
     save(bracket);
     closeAll();
     EXPECT_EQ(insertedBodies(open(frame)), 5);
+
+    EarlierVersions::pin(*inserted(shown())->linkInfo(), urn(6));
+    choose(6);
+    EXPECT_FALSE(EarlierVersions::isPinned(*inserted(shown())->linkInfo()));
 }
 
 TEST_F(Versions, AComponentWhoseSaveWaitsForItsUploadCanShowTheVersionBefore) {
