@@ -944,7 +944,8 @@ def save_automatically(w):
 @act(1.5)
 def leave(w):
     """Signs out or switches the team, and returns."""
-    if w.offline:
+    # After a backup was put back, the program also asks about recovered earlier versions, which the model doesn't know.
+    if w.offline or any(run.backup is not None for run in w.runs):
         raise Impossible
     away, *back = w.pick([("MockLogin.Logout", "MockLogin.WaitForLogout", "MockLogin.UserSignIn",
                            "MockLogin.WaitForGetOnline"),

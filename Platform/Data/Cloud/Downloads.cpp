@@ -421,7 +421,9 @@ Status CloudFileStore::Data::fetchReferences(const HString& urn) {
                     continue;
                 // The newest version of a design shows the newest versions of its components, except where
                 // the user has chosen others. So the referenced version and the newest one are downloaded.
-                std::set<int> numbers{reference.toVersion};
+                // The newest one also takes the place of a version that the project has lost, as after an
+                // older backup was put back.
+                std::set<int> numbers{reference.toVersion <= item->tipVersion ? reference.toVersion : 0};
                 if (isNewest && reference.kind == "XREF")
                     numbers.insert(0);
                 for (const int number : numbers) {

@@ -595,21 +595,32 @@ TEST_F(CloudFiles, DownloadsBringVersionsAndWhatTheyReferTo) {
     save(part, "part 1");
     save(part, "part 2");
     const HString partLineage = store->fileByPath(part)->lineageUrn;
-    const auto assembly = create(L"Assembly");
-    ASSERT_TRUE(Ks::FileUtil::writeFile(assembly, "assembly").isOk());
-    JSONNode more;
-    more["references"].push_back(
-        JSONNode(R"({"lineageUrn": ")" + partLineage + R"(", "version": 1, "name": "Part"})"));
-    ASSERT_TRUE(store->queueUpload(assembly, {}, {}, more).isOk());
-    const HString assemblyLineage = store->fileByPath(assembly)->lineageUrn;
+    const auto refer = [&](const wchar_t* name, const HString& kind, int version) {
+        const auto holder = create(name);
+        EXPECT_TRUE(Ks::FileUtil::writeFile(holder, Ks::ToHString(name)).isOk());
+        JSONNode more;
+        JSONNode reference(R"({"name": "Part"})");
+        reference["lineageUrn"] = partLineage;
+        reference["kind"] = kind;
+        reference["version"] = version;
+        more["references"].push_back(reference);
+        EXPECT_TRUE(store->queueUpload(holder, {}, {}, more).isOk());
+        return store->fileByPath(holder)->lineageUrn;
+    };
+    const HString assemblyLineage = refer(L"Assembly", "XREF", 1);
+    const HString drawing = refer(L"Drawing", "DRAWING", 5);
     waitForUploads();
     Tests::clearCache();
     EXPECT_FALSE(std::filesystem::exists(part));
 
+    const auto drawn = Ks::RelationshipGraphMgr::get()->create(drawing, {}).first;
+    ASSERT_TRUE(drawn && drawn->nodes.size() == 2);
+    EXPECT_EQ(Ks::FileUtil::readTextFile(drawn->nodes[1]->filePath()), "part 2") << "its version is lost";
+
     const auto [graph, response] = Ks::RelationshipGraphMgr::get()->create(assemblyLineage, {});
     ASSERT_TRUE(graph);
     EXPECT_EQ(response.downloadStatus, Ks::eDownloadStatus::rootFileOnDisk);
-    EXPECT_EQ(Ks::FileUtil::readTextFile(graph->getRootNode()->filePath()), "assembly");
+    EXPECT_EQ(Ks::FileUtil::readTextFile(graph->getRootNode()->filePath()), "Assembly");
     ASSERT_EQ(graph->nodes.size(), 2u);
     EXPECT_EQ(Ks::FileUtil::readTextFile(graph->nodes[1]->filePath()), "part 1");
 
