@@ -120,11 +120,14 @@ TEST_F(Validators, SeeAlertsAndMessageBoxes) {
 }
 
 TEST_F(Validators, SeeProjectsFilesAndTheirThumbnails) {
+    // A baseline that was made during a recording must hold in the replay.
+    TranscriptMgr::get()->startRecording(Tests::newFolder() / "steps.txt");
     Document* const pin = design("Pin");
     service.renameItem(ToHString(design("Arm", {pin})->lineageId()), "../Arm");
     const HString everything =
         "CloudBrowserProject .. " + path() + " /Files /Folders /Versions /Relationships /Users";
     const fs::path baseline = accept(everything + " /Thumbnails");
+    TranscriptMgr::get()->endRecording();
     const HString content = textOf(baseline / "content.xml");
     EXPECT_THAT(content, AllOf(HasSubstr(R"(<User name="CurrentUser" mode=)"), Not(HasSubstr("urn:")),
                                HasSubstr(R"(type="XREF" direction="Child" outOfDate="no")"),
