@@ -7,6 +7,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -159,8 +160,8 @@ public:
             current_ = own_ = std::make_shared<int>();
             return true;
         }
-        const bool waits =
-            !context.runAPIMode() && context.hasArgument(CyclonOpenAttachmentCmdDef::fileUri());
+        const bool isScript = context.runAPIMode() || Ks::TextCommandMgr::get()->runningTextCmds();
+        const bool waits = !isScript && context.hasArgument(CyclonOpenAttachmentCmdDef::fileUri());
         if (waits)
             waiting_.push_back(context);
         return !waits;

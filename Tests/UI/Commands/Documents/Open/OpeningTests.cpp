@@ -229,6 +229,21 @@ TEST_F(Opening, SeveralDesignsGetTabsInTheOrderOfTheClicks) {
     EXPECT_EQ(tabs, designs);
 }
 
+TEST_F(Opening, AScriptHasItsDesignAtOnceWhileAnotherOneIsOpened) {
+    const IString clicked = design("Ada")->lineageId(), used = design("Bob")->lineageId();
+    closeAll();
+    Tests::clearCache();
+    run("Store.Answers slow 300 download");
+    bool isOpen = false;
+    Application::get()->tasks()->add([&] {
+        run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + ToHString(used));
+        isOpen = shown() && shown()->lineageId() == used;
+    });
+    EXPECT_TRUE(open(ToHString(clicked)));
+    Tests::waitUntil([&] { return Ku::SessionMgr::documentSessions().size() == 2; });
+    EXPECT_TRUE(isOpen);
+}
+
 TEST_F(Opening, DrawsAPictureAgainThatAPowerFailureHasCutOff) {
     const HString lever = ToHString(design("Lever")->lineageId());
     closeAll();
