@@ -221,17 +221,21 @@ TEST(SafetyJourney, a_lost_configured_design_whose_name_is_taken_comes_back_unde
 }
 
 TEST(SafetyJourney, unsaved_changes_come_back_with_all_that_a_backup_lacks) {
-    const fs::path data = Tests::newFolder(), service = data / "data/service";
+    const fs::path former = Tests::newFolder(), data = Tests::newFolder() / "data";
+    const fs::path service = data / "data/service";
     const fs::path backup = Tests::newFolder() / "service";
     const QString create = "Document.Create VeltraAssetType";
-    Tests::execute({create, "Dashboard.SaveCmd First Bolt", "Store.Tree"}, data);
-    fs::copy(service, backup, fs::copy_options::recursive);
+    Tests::execute({create, "Dashboard.SaveCmd First Bolt", "Store.Tree"}, former);
+    fs::copy(former / "data/service", backup, fs::copy_options::recursive);
     const QStringList saved{create,       "Dashboard.SaveCmd First Nut",   create,      insert("Nut"),
                             "Store.Tree", "Dashboard.SaveCmd First Crane", "Store.Tree"};
     const QStringList unsaved{"Document.PartNumber C-2",          "Selections.Set 6",
                               "Commands.Start EditInPlaceCmd",    insert("Bolt"),
                               "Commands.Start EndEditInPlaceCmd", "Commands.Start AutoSaveFilesCommand"};
-    Tests::execute(saved + unsaved, data);
+    Tests::execute(saved + unsaved, former);
+    // The data folder is moved, but a copy with the files to which its links lead stays in the former place.
+    fs::rename(former, data);
+    fs::copy(data, former, fs::copy_options::recursive);
     fs::remove_all(service);
     fs::copy(backup, service, fs::copy_options::recursive);
     const auto recovered = Tests::execute({"AutoSave.Recovery", "Asset.List", "Document.Activate Crane",

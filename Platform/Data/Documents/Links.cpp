@@ -270,6 +270,13 @@ void LinkMgr::removeWithComponents(const std::set<IString>& names) {
         removeLink(name);
 }
 
+/// Whether the link's path leads into the cache of another data folder, from which this one was copied. The
+/// cache has a folder for each design, with the end of its lineage as name.
+static bool isCachedElsewhere(const LinkInfo& link, const fs::path& file) {
+    return link.lineageUrn().ends_with(L":" + ToIString(file.parent_path().stem())) &&
+           !FileUtil::isBelow(file, PathInfo::cloudCacheDirectory());
+}
+
 /// The file of a link: its own path, or else the same design beside the document that has the link.
 static fs::path fileOf(const LinkInfo& link) {
     if (link.toPath().empty())
@@ -285,7 +292,7 @@ static fs::path fileOf(const LinkInfo& link) {
          {named, holder.parent_path() / named, holder.parent_path() / named.filename()}) {
         const fs::path file = candidate.lexically_normal();
         if (file.is_absolute() && fs::is_regular_file(file, ignored) &&
-            (!isInProject || FileUtil::isBelow(file, cache)) &&
+            (!isInProject || FileUtil::isBelow(file, cache)) && !isCachedElsewhere(link, file) &&
             (candidate == named || DesignFile::readLineage(ToIString(file)) == ToHString(link.lineageId())))
             return file;
     }
