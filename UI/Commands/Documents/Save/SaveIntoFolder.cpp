@@ -129,7 +129,9 @@ MovedComponents::MovedComponents(Ks::Document& document, const Designs& moved, b
         return;
     const auto awaitedSave = awaitedSaves(document);
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-        if (Ks::EarlierVersions::isPinned(*link))
+        // A component that was recovered with the design has later changes.
+        const bool isRecovered = link->toDocument() && link->toDocument()->isRecoveredFile();
+        if (Ks::EarlierVersions::isPinned(*link) || isRecovered)
             continue;
         const Ks::HString lineage = Ks::ToHString(link->lineageId());
         auto found = moved.find(awaitedSave(lineage));
