@@ -1005,6 +1005,10 @@ def put_back(w):
     if any(each.parts == version.parts and each.parts is not then(each)[0][-1].parts
            for each in lost() for version in then(each)[0]):
         raise Impossible
+    # A component whose chosen version is lost, too, shows nothing until the user chooses another one.
+    if any(isinstance(what, Chosen) and what.source in lost()
+           for each in lost() for what, _ in each.parts.values()):
+        raise Impossible
     w.backups.popitem()
     w.runs[number].backup = w.runs[-1].backup = number
     for design in lost():
