@@ -789,8 +789,9 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     };
     const Owned folder = call("_begin", Owned(PyUnicode_FromString(name.c_str())));
     const auto ended = qScopeGuard([&] {
-        if (watched->isCancelled())
-            call("_stop_threads");
+        // The signal with which a thread asks for its turn can interrupt this function, too.
+        while (watched->isCancelled() && !call("_stop_threads")) {
+        }
         module.reset();
         call("_end", folder);
     });
