@@ -4,7 +4,10 @@
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/Components.h"
 
+#include <tbb/parallel_for.h>
+
 #include <cmath>
+#include <mutex>
 #include <unordered_map>
 
 namespace Ks::DesignLimits {
@@ -102,6 +105,30 @@ public:
         return *(result = size);
     }
 
+    /// Measures the components in other documents together, since their data are spread over the memory.
+    /// Those that can't be measured are left to `measure`.
+    void measureLinked(const Asset& asset) {
+        std::vector<const Comp::ComponentInstance*> instances;
+        for (const auto& [id, entity] : asset.entities()) {
+            if (const auto* instance = dynamic_cast<const Comp::ComponentInstance*>(entity.get()))
+                instances.push_back(instance);
+        }
+        std::mutex mutex;
+        tbb::parallel_for(tbb::blocked_range(instances.begin(), instances.end(), 256), [&](const auto& some) {
+            Survey survey;
+            try {
+                for (const auto* instance : some) {
+                    if (instance->isXDocumentRef())
+                        survey.measure(*instance, 0);
+                }
+            } catch (const Breach&) {
+                return;
+            }
+            const std::lock_guard lock(mutex);
+            sizes_.merge(survey.sizes_);
+        });
+    }
+
 private:
     Size placed(const Comp::ComponentInstance& instance, int level) {
         const Comp::Component* target = instance.targetComponent();
@@ -124,6 +151,7 @@ private:
 Status check(const Asset& asset, const IString& path) {
     try {
         Survey survey;
+        survey.measureLinked(asset);
         for (const auto& [id, entity] : asset.entities()) {
             survey.measure(*entity, 0);
             for (const auto& [key, property] : entity->properties()) {
