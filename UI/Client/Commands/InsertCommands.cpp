@@ -11,7 +11,6 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/EIPMgr.h"
-#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Data/Service/ConfiguredItems.h"

@@ -156,8 +156,11 @@ MovedComponents::~MovedComponents() {
 }
 
 void MovedComponents::follow(Ks::Document& document) {
+    // Most components of a large assembly have none of their own.
+    if (!document.linkMgr()->hasLinks())
+        return;
     const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document.path()));
-    if (!followsNewest(document, file.get()) || document.linkMgr()->numLinks() == 0)
+    if (!followsNewest(document, file.get()))
         return;
     MovedComponents following(document, movedDesigns(), true);
     following.isSaved();
