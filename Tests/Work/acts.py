@@ -422,7 +422,7 @@ def upload_next_version(w):
     file = local_file(w)
     w.do(f"Commands.Start UploadCommand path string::{file} reImport string::true dmsId {path(design)}")
     design.parts = {number: (Mark(mark), by) for number, (mark, by) in enumerate(w.files[file], 6)}
-    design.next = 6 + len(design.parts)
+    design.next = design.stored_next = 6 + len(design.parts)
     design.store(f"Imported from {file.split('/')[-1]}", w.number())
     w.cached = False
 
