@@ -987,7 +987,9 @@ def put_back(w):
         return backup.get(design, ([], ("", design.name, False)))
 
     def lost():
-        return [each for each in w.stored if each.versions != then(each)[0]]
+        """The designs whose files are newer. The name of a version is in no file, so it is lost for good."""
+        return [each for each in w.stored
+                if [version.time for version in each.versions] != [version.time for version in then(each)[0]]]
 
     if w.offline:
         raise Impossible
@@ -1011,8 +1013,10 @@ def put_back(w):
         raise Impossible
     w.backups.popitem()
     w.runs[number].backup = w.runs[-1].backup = number
-    for design in lost():
-        design.versions = then(design)[0]
+    recovered = lost()
+    for design in w.stored:
+        design.versions = then(design)[0][:]
+    for design in recovered:
         design.saved = design.versions[-1].parts if design.versions else {}
         design.known = len(design.versions)
         design.parts = dict(design.parts)  # also counts as a change if the last saves had none
