@@ -302,18 +302,22 @@ HString convertsAgain(const Document& recovered) {
     return {};
 }
 
+std::set<HString> recoverableDesigns() {
+    std::set<HString> designs;
+    for (const auto& [file, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
+        // The copy of an earlier version has no lineage, since it becomes a design of its own.
+        const auto item = copy.isLostVersion ? service().item(copy.lineageID) : std::nullopt;
+        if (item && copy.versionUrn == item->tipVersionId())
+            designs.insert(item->id);
+    }
+    return designs;
+}
+
 bool canRecoverNewest(const HString& lineageUrn) {
-    auto item = service().item(lineageUrn);
-    // Configurations come back only with their configured design.
-    if (item && Store::isConfigurationFolder(item->folderId))
-        item = service().item(Store::designOfConfigurations(item->folderId));
-    // The copy of an earlier version has no lineage, since it becomes a design of its own.
-    return item &&
-           std::ranges::any_of(AutoSaveController::get()->getAutoSavedFiles(), [&](const auto& entry) {
-               const AutoSavedFileInfo& copy = entry.second;
-               return copy.isLostVersion && copy.lineageID == item->id &&
-                      copy.versionUrn == item->tipVersionId();
-           });
+    const auto item = service().item(lineageUrn);
+    return recoverableDesigns().contains(item && Store::isConfigurationFolder(item->folderId)
+                                             ? Store::designOfConfigurations(item->folderId)
+                                             : lineageUrn);
 }
 
 /// Whether the service has lost a version that this work refers to.

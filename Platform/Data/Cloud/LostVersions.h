@@ -2,6 +2,8 @@
 
 #include "Platform/Data/Service/Records.h"
 
+#include <set>
+
 namespace Ks {
 class Document;
 }
@@ -32,8 +34,10 @@ HString knownVersion(const HString& versionUrn, const std::filesystem::path& wor
 /// project has lost the conversion. Empty for any other design, and if the standard design has newer work.
 HString convertsAgain(const Document& recovered);
 
-/// Whether the newest work on the design is a version that the service has lost, and that this computer can
+/// Returns the designs whose newest work is a version that the service has lost, and that this computer can
 /// recover. Must be called on the user-interface thread.
+std::set<HString> recoverableDesigns();
+/// Whether the design is one of them. A configuration comes back only with its configured design.
 bool canRecoverNewest(const HString& lineageUrn);
 
 /// Called when a design is opened, with its record if it is in the cache. The service may have lost versions

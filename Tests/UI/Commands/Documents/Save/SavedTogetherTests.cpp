@@ -761,9 +761,18 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
     waitForUploads();
     closeAll();
     // What is made of the stored assembly lacks the changes until that is saved again.
-    newDesign(L"New");
-    EXPECT_THAT(ToHString(attempt("Document.Derive Rig").message),
-                testing::HasSubstr("were saved elsewhere"));
+    for (const HString role : {"reader", "editor"}) {
+        SCOPED_TRACE(role);
+        run("Store.Colleague role Rig " + role);
+        newDesign(L"New");
+        EXPECT_THAT(ToHString(attempt("Document.Derive Rig").message),
+                    testing::HasSubstr("were saved elsewhere"));
+        open(item("Rig", home).id);
+        EXPECT_THAT(
+            ToHString(attempt("KuCommands.NewDrawingFromDesignCmd").message),
+            testing::HasSubstr(role == "reader" ? "were saved elsewhere" : "Save your changes first"));
+        closeAll();
+    }
     // The drawing has opened the assembly, which has them as unsaved changes.
     activate(open(item("Plan", home).id));
     EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
