@@ -245,13 +245,14 @@ struct QuickAct {
     std::function<void()> act;
 };
 
-/// Lets all uploads arrive without delivering the events about that.
+/// Lets all uploads arrive without delivering the events about that. Another thread waits for it, since the
+/// open designs also learn of an arrival when this one asks.
 void letArriveUnheard() {
     auto* const store = CloudService::CloudFileStore::get();
     store->startUploadThreads();
-    for (int tries = 0; store->numQueuedFiles() > 0 && tries < 30'000; ++tries)
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    EXPECT_EQ(store->numQueuedFiles(), 0);
+    std::jthread([store] {
+        EXPECT_TRUE(waitFor([store] { return store->numQueuedFiles() == 0; }, 30'000));
+    }).join();
 }
 
 TEST_F(SavedTogether, TheUsersOwnSaveIsNeverTakenForNewerWorkOfOthers) {
