@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -156,7 +157,10 @@ StrongRef<Document> overtakenBy(const HString& versionUrn) {
     if (!working || !working->isWorkingCopy() || Store::numberOfVersion(versionUrn) < newestVersion(lineage))
         return {};
     Document* const open = DocumentMgr::get()->document(working->localPath);
-    return open && open->url() != ToIString(versionUrn) ? open : nullptr;
+    const auto waiting = CloudFileStore::get()->queuedFiles(lineage);
+    return open && open->url() != ToIString(versionUrn) && !CloudService::isArriving(versionUrn, waiting)
+               ? open
+               : nullptr;
 }
 
 IString olderStateOpen() {
@@ -307,12 +311,14 @@ bool isEarlierVersion(const Document& document) {
 }
 
 bool isLatest(const Document& document) {
+    // The queue is asked before the versions are read, since an upload can end in between.
+    const bool isQueued = !CloudFileStore::get()->queuedFiles(toPath(document.path())).empty();
     const auto cached = recordOf(document);
     const int newest = cached ? newestVersion(cached->lineageUrn) : 0;
     if (!newest)
         return true;
     // A recovered design can lack the save that waits.
-    if (CloudService::QueueItem queued; CloudFileStore::get()->getQueueItemById(cached->localPath, queued))
+    if (isQueued)
         return !document.replacesOtherWork();
     const HString open = ToHString(document.url());
     return (open.empty() ? cached->versionNumber : LinkUtility::versionNumFromVersionURI(open)) >= newest &&

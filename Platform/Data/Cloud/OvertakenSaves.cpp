@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
@@ -271,6 +272,32 @@ bool showsVersion(const Document& open, const HString& versionUrn) {
     return std::ranges::none_of(open.linkMgr()->allLinkInfos(), [&](const auto& link) {
         return followsComponent(*link.second) && copies.contains(ToHString(link.second->lineageId()));
     });
+}
+
+bool isArriving(const HString& versionUrn, const std::vector<QueueItem>& saves) {
+    return std::ranges::any_of(saves, [&](const QueueItem& save) {
+        const auto arrived = service().version(save.id);
+        return arrived && arrived->id == versionUrn;
+    });
+}
+
+void followArrival(const QueueItem& save, const HString& versionUrn) {
+    // Files that the upload queue has imported are not in the cache.
+    Document* const document = CloudFileStore::get()->isCloudFile(save.localPath)
+                                   ? DocumentMgr::get()->document(save.localPath)
+                                   : nullptr;
+    if (!document)
+        return;
+    if (document->replacesOtherWork()) {
+        // A file that was uploaded to the design has replaced the cached one. The open document isn't that
+        // version.
+        if (!showsVersion(*document, versionUrn))
+            return;
+        document->base(DesignFile::contentOf(document->path()));
+    }
+    document->url(ToIString(versionUrn));
+    document->lineageUrl(ToIString(save.lineageUrn));
+    document->isCloudTipVersion(true);
 }
 
 bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::path& file) {

@@ -88,8 +88,7 @@ void describeMilestone(const Document& document, const JSONRef& version) {
                   [](CloudFile& record) { record.openArguments["createVersionAction"] = ""; });
 }
 
-/// Puts each saved design of a project into the upload queue. After the upload, sets the new version in the
-/// open document.
+/// Puts each saved design of a project into the upload queue.
 class SavedDesigns : public DocumentEventSite, public CloudFileStoreEventSite {
 public:
     SavedDesigns() {
@@ -237,19 +236,8 @@ private:
         if (!file)
             return;
         endConversion(*file);
-        Document* document = DocumentMgr::get()->document(event.filePath);
-        if (!document || event.versionUri.empty())
-            return;
-        if (document->replacesOtherWork()) {
-            // A file that was uploaded to the design has replaced the cached one. The open document isn't
-            // that version.
-            if (!showsVersion(*document, ToHString(event.versionUri)))
-                return;
-            document->base(DesignFile::contentOf(document->path()));
-        }
-        document->url(event.versionUri);
-        document->lineageUrl(event.lineageUri);
-        document->isCloudTipVersion(true);
+        // The open document gets its new version before the queue answers.
+        CloudFileStore::get()->isLineageQueued(file->lineageUrn);
     }
 
     /// A new design that never arrived can only be opened from its row in the job list, and so can changes to

@@ -3,6 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/LastSave.h"
@@ -15,6 +16,8 @@
 #include "Platform/Data/Cloud/UploadNews.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
+
+#include <QtCore/QScopedValueRollback>
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -67,6 +70,7 @@ void UploadQueue::open(const Path& folder, const HString& userId) {
         tellsProgress_ = false;
         reviewed_.clear();
         entries_.clear();
+        arrivals_.clear();
         entries_.insert(found.begin(), found.end());
         for (const Found& entry : found)
             start(entry->isImport);
@@ -223,56 +227,71 @@ static std::vector<QueueItem> itemsOf(auto&& entries) {
     return items;
 }
 
+std::unique_lock<std::mutex> UploadQueue::lockToRead() const {
+    std::unique_lock lock(mutex_);
+    if (!isUIThread() || isFollowing_)
+        return lock;
+    const QScopedValueRollback following(isFollowing_, true);
+    while (!arrivals_.empty()) {
+        const Arrival next = std::move(arrivals_.front());
+        arrivals_.pop_front();
+        lock.unlock();
+        followArrival(next.save, next.versionUrn);
+        lock.lock();
+    }
+    return lock;
+}
+
 std::vector<QueueItem> UploadQueue::items() const {
-    std::lock_guard lock(mutex_);
+    const auto lock = lockToRead();
     return itemsOf(entries_);
 }
 
 std::vector<QueueItem> UploadQueue::itemsInto(const HString& folderUrn) const {
-    std::lock_guard lock(mutex_);
+    const auto lock = lockToRead();
     return itemsOf(all<ByFolder>(folderUrn));
 }
 
 std::vector<QueueItem> UploadQueue::saves() const {
-    std::lock_guard lock(mutex_);
+    const auto lock = lockToRead();
     return itemsOf(entries_ | std::views::filter([](const Found& entry) { return !entry->isImport; }));
 }
 
 std::vector<QueueItem> UploadQueue::items(const Path& fileOrLineage) const {
     const HString& key = fileOrLineage.native();
-    std::lock_guard lock(mutex_);
+    const auto lock = lockToRead();
     const auto ofDesign = all<ByLineage>(key);
     return ofDesign.empty() ? itemsOf(all<ByFile>(key)) : itemsOf(ofDesign);
 }
 
 bool UploadQueue::has(const HString& lineageUrn) const {
-    std::lock_guard lock(mutex_);
+    const auto lock = lockToRead();
     return !all<ByLineage>(lineageUrn).empty();
 }
 
 bool UploadQueue::hasSave(const HString& lineageUrn) const {
-    std::lock_guard lock(mutex_);
+    const auto lock = lockToRead();
     return !std::ranges::all_of(all<ByLineage>(lineageUrn), &Entry::isImport);
 }
 
 bool UploadQueue::isBeingConverted(const HString& lineageUrn) const {
-    std::lock_guard lock(mutex_);
+    const auto lock = lockToRead();
     return std::ranges::any_of(all<ByConverted>(lineageUrn),
                                [](const Found& entry) { return entry->state() != State::failed; });
 }
 
 int UploadQueue::size() const {
-    std::lock_guard lock(mutex_);
+    const auto lock = lockToRead();
     return int(entries_.size());
 }
 
 bool UploadQueue::hasUploads() const {
-    std::lock_guard lock(mutex_);
+    const auto lock = lockToRead();
     return int(entries_.size()) > stopped();
 }
 
 std::vector<std::shared_ptr<UploadJob>> UploadQueue::jobs() const {
-    std::lock_guard lock(mutex_);
+    const auto lock = lockToRead();
     std::vector<std::shared_ptr<UploadJob>> result;
     for (const auto& entry : entries_) {
         // The later saves of a design wait for its first one.
@@ -288,7 +307,7 @@ bool UploadQueue::canMove() const {
 }
 
 bool UploadQueue::isMoving(int attempts) const {
-    std::lock_guard lock(mutex_);
+    const auto lock = lockToRead();
     const auto isAny = [this](State state, const auto& counts) {
         return std::ranges::any_of(all<ByState>(state), counts);
     };
@@ -303,7 +322,7 @@ bool UploadQueue::isMoving(int attempts) const {
 
 bool UploadQueue::isMoving(const Path& fileOrLineage) const {
     const HString& key = fileOrLineage.native();
-    std::lock_guard lock(mutex_);
+    const auto lock = lockToRead();
     const auto ofFile = all<ByFile>(key);
     const auto ofDesign = all<ByLineage>(ofFile.empty() ? key : ofFile.front()->lineage());
     if (ofDesign.empty())

@@ -10,6 +10,7 @@
 #include <boost/multi_index_container.hpp>
 
 #include <condition_variable>
+#include <deque>
 #include <limits>
 #include <ranges>
 #include <thread>
@@ -107,6 +108,10 @@ private:
         State state() const { return item.state; }
     };
     using Found = std::shared_ptr<Entry>;
+    struct Arrival {
+        QueueItem save;
+        HString versionUrn;
+    };
     struct ById {};
     struct ByLineage {};
     struct ByFile {};
@@ -124,6 +129,10 @@ private:
                                               Index<ByState, &Entry::state, &Entry::isImport>,
                                               Index<ByConverted, &Entry::converts>>>;
 
+    /// All functions that answer questions about the entries lock them with this. On the user-interface
+    /// thread, it first sets the new versions in the open documents whose saves have arrived. So nobody finds
+    /// a save neither in the queue nor in its document.
+    std::unique_lock<std::mutex> lockToRead() const;
     void onlineStatusChanged(OnlineStatusChangeEvent& event) override;
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
     void hurry();
@@ -203,6 +212,10 @@ private:
     /// Whether `settle` is running. Only used on the user-interface thread.
     bool isSettling_ = false;
     Entries entries_;
+    /// Saves that have left the queue, and whose open documents don't know their new versions yet.
+    mutable std::deque<Arrival> arrivals_;
+    /// Whether `lockToRead` is setting versions. Only used on the user-interface thread.
+    mutable bool isFollowing_ = false;
 };
 
 }  // namespace CloudService

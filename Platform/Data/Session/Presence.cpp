@@ -134,18 +134,19 @@ bool tellService(const std::vector<OpenDesign>& designs, std::set<HString> edite
 }
 
 /// Whether the design has a later version that the open document doesn't show.
-bool isOvertaken(const OpenDesign& design, const Store::Item& item) {
+bool isOvertaken(const OpenDesign& design) {
+    // The queue is asked before the versions are read, since an upload can end in between.
+    const auto waiting = CloudFileStore::get()->queuedFiles(design.lineage);
     const HString open = ToHString(design.document->url());
+    const Store::Item item = service().item(design.lineage).value_or(Store::Item());
     // A save that waits for its upload will be the latest version, unless it was refused, or was only saved
     // along with changed components. The upload leaves out such a save if others have saved meanwhile.
-    // Shortly before its end, an upload has already brought the latest version.
-    const auto isLatest = [&](const CloudService::QueueItem& save) {
-        const auto arrived = service().version(save.id);
-        return (save.state != CloudService::QueueItem::State::failed && CloudService::hasChanges(save)) ||
-               (arrived && arrived->id == item.tipVersionId());
+    const auto becomesLatest = [](const CloudService::QueueItem& save) {
+        return save.state != CloudService::QueueItem::State::failed && CloudService::hasChanges(save);
     };
     return Store::isVersionId(open) && Store::numberOfVersion(open) < item.tipVersion &&
-           std::ranges::none_of(CloudFileStore::get()->queuedFiles(design.lineage), isLatest) &&
+           std::ranges::none_of(waiting, becomesLatest) &&
+           !CloudService::isArriving(item.tipVersionId(), waiting) &&
            !CloudService::showsVersion(*design.document, item.tipVersionId());
 }
 
@@ -193,7 +194,7 @@ void followItem(const OpenDesign& design, bool wasKnown) {
     // The components of an assembly have no banner and no Save command of their own.
     if (rightsChanged && !document->openedForReference())
         tellAboutRights(design.lineage, mayWrite, wasKnown);
-    if (!item || !document->isCloudTipVersion() || !isOvertaken(design, *item))
+    if (!document->isCloudTipVersion() || !isOvertaken(design))
         return;
     document->isCloudTipVersion(false);
     // An earlier version that was opened as such needs no notice.

@@ -239,6 +239,67 @@ TEST_F(SavedTogether, ASaveWithoutChangesIsNoNewsWhenItArrives) {
     waitForUploads();
 }
 
+/// What the user does when his save has just arrived, and the open designs haven't heard of it yet.
+struct QuickAct {
+    const char* name;
+    std::function<void()> act;
+};
+
+/// Lets all uploads arrive without delivering the events about that. Another thread waits for it, since the
+/// open designs also learn of an arrival when this one asks.
+void letArriveUnheard() {
+    auto* const store = CloudService::CloudFileStore::get();
+    store->startUploadThreads();
+    std::jthread([store] {
+        EXPECT_TRUE(waitFor([store] { return store->numQueuedFiles() == 0; }, 30'000));
+    }).join();
+}
+
+TEST_F(SavedTogether, TheUsersOwnSaveIsNeverTakenForNewerWorkOfOthers) {
+    /// The uploads arrive while a design is being opened.
+    struct DuringOpening : DocumentEventSite {
+        DuringOpening() { DocumentEventSource::get()->subscribe(this); }
+        void documentFullyOpened(DocumentEvent&) override { letArriveUnheard(); }
+        void documentAlreadyOpen(DocumentEvent&) override { letArriveUnheard(); }
+    };
+    const auto openDuring = [](const HString& urn) {
+        const DuringOpening arrival;
+        open(urn);
+    };
+    const QuickAct acts[] = {
+        {"opens it", [&] { openDuring(topId); }},
+        {"opens its component", [&] { openDuring(pinId); }},
+        {"inserts its component",
+         [&] {
+             letArriveUnheard();
+             Status status;
+             EXPECT_EQ(EarlierVersions::openForReference(service.item(pinId)->tipVersionId(), status), pin);
+             EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+         }},
+        {"looks for newer work",
+         [&] {
+             letArriveUnheard();
+             EXPECT_TRUE(Presence::awaitNews().isOk());
+         }},
+        {"closes and opens it",
+         [&] {
+             top->close();
+             openDuring(topId);
+         }},
+    };
+    for (const auto& [name, act] : acts) {
+        SCOPED_TRACE(name);
+        CloudService::CloudFileStore::get()->stopUploadThreads();
+        changeInPlace(pin);
+        act();
+        for (const Document* design : documents->openDocuments())
+            EXPECT_FALSE(design->isOvertaken()) << ToHString(design->displayName());
+        waitForUploads();
+        for (const Document* design : documents->openDocuments())
+            EXPECT_FALSE(design->isOvertaken()) << ToHString(design->displayName());
+    }
+}
+
 TEST_F(SavedTogether, AnEarlierAssemblyShowsTheComponentWhoseSaveWasNotNeeded) {
     run("Store.Answers slow 60000 upload");
     changeInPlace(pin);
