@@ -35,6 +35,8 @@ struct LastSave {
 /// The key of a cached design that was saved elsewhere because its project has refused it. Has the ids of the
 /// refused saves, which the design contains.
 constexpr const char* movedSaves = "movedSaves";
+/// The key of such a design that has its former lineage.
+constexpr const char* movedFrom = "movedFrom";
 
 /// Changes to components that could only be saved elsewhere. An assembly that was saved with them shows them
 /// when it is opened, but its project doesn't have that until it is saved again. Can be used on any thread.

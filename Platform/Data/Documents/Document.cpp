@@ -374,14 +374,16 @@ static void noteShownVersions(const Document& holder) {
     }
 }
 
-/// Stores which saves of its components a file of this computer shows that are still on their way. If their
-/// project refuses them, it finds them where the user saves them instead.
+/// Stores which saves of its components the design shows that are still on their way. If their project
+/// refuses them, a file of this computer and a recovered design find them where the user saves them instead.
 static void noteAwaitedSaves(const Document& holder) {
+    const auto* const store = CloudService::CloudFileStore::get();
     for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
         const Document* const shown = link->toDocument();
-        const auto waiting = shown && shown->isCloud()
-                                 ? CloudService::CloudFileStore::get()->queuedFiles(toPath(shown->path()))
-                                 : std::vector<CloudService::QueueItem>();
+        const auto waiting =
+            shown && shown->isCloud() && store->isLineageQueued(ToHString(shown->lineageId()))
+                ? store->queuedFiles(toPath(shown->path()))
+                : std::vector<CloudService::QueueItem>();
         const IString save = waiting.empty() ? IString() : ToIString(waiting.back().id);
         if (shown && save != link->attributeValue(LinkUtility::AwaitedSaveAttribute))
             link->attributeValue(LinkUtility::AwaitedSaveAttribute, save);
@@ -610,8 +612,7 @@ bool Document::write(const IString& path, Status& status) {
         AssetEvent event(asset.get(), Event::before);
         AssetEventSource::get()->fireAssetSaving(event);
     }
-    if (!isCloud())
-        noteAwaitedSaves(*this);
+    noteAwaitedSaves(*this);
     const bool written = DesignFile::write(*this, path, status);
     documentSaving(false);
     return written;

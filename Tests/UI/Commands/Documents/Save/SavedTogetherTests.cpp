@@ -917,6 +917,41 @@ TEST_F(SavedElsewhere, ARecoveredAssemblyFollowsAComponentThatWasSavedElsewhereS
     EXPECT_EQ(ToHString(part->lineageId()), item("Pin", home).id);
 }
 
+/// Whether the component is recovered and saved before its assembly.
+class LostElsewhere : public SavedElsewhere, public testing::WithParamInterface<bool> {};
+
+TEST_P(LostElsewhere, AnAssemblyFollowsAComponentThatIsRecoveredToo) {
+    Document* const pin = design("Pin");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    Document* const rig = design("Rig", {pin});
+    const std::filesystem::path backup = backUp();
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(rig);
+    run("Dashboard.SaveCmd Changed");
+    closeAll();
+    run("Store.Colleague role Pin reader");
+    Ku::ScriptedAnswers::get()->add(L"Save As");
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return names(home).size() == 2; });
+    putBack(backup);
+    if (GetParam()) {
+        run("AutoSave.RecoveryByName Pin");
+        save(shown(), "Pin");
+    }
+    run("AutoSave.RecoveryByName Rig");
+    save(shown());
+    closeAll();
+    const Document* const part =
+        root(open(item("Rig", home).id))->instances().front()->linkInfo()->toDocument();
+    ASSERT_TRUE(part);
+    EXPECT_EQ(ToHString(part->lineageId()), item("Pin", home).id);
+    EXPECT_EQ(root(part)->bodies().size(), 2u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Orders, LostElsewhere, testing::Bool());
+
 enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed, assemblyTwiceAndClosed };
 /// What happens to a component while the user changes it, and in which order he saves it and its assembly.
 class KeptByHand : public SavedElsewhere,
