@@ -1,3 +1,4 @@
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
@@ -14,6 +15,8 @@
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
+
+#include <QtWidgets/QListWidget>
 
 using namespace Ks;
 using namespace std::string_literals;
@@ -1135,6 +1138,44 @@ TEST_F(SavedTogether, WhoeverLosesAProjectOrTeamCanKeepHisAssemblyInAnArchive) {
         run("Commands.Start CopyToDesktopCommand path string::" + archive.string());
         EXPECT_TRUE(std::filesystem::exists(archive));
     }
+}
+
+TEST_F(SavedTogether, GivesItsNameToTheChosenVersionsAlsoInAReplay) {
+    const auto changeAll = [&] {
+        for (Document* const each : {pin, rig, top})
+            addBody(each, L"Rod", 2);
+        activate(top);
+    };
+    const auto expectNames = [&](int saves) {
+        waitForUploads();
+        for (const auto& [id, name] : std::map<HString, HString>{{pinId, ""}, {rigId, "R1"}, {topId, "R1"}}) {
+            const Store::Item item = service.item(id).value();
+            EXPECT_EQ(item.tipVersion, 1 + saves) << item.name;
+            EXPECT_EQ(service.version(item.tipVersionId())->milestone, name) << item.name;
+        }
+    };
+    const auto script = Tests::newFolder() / "steps.txt";
+    changeAll();
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
+    run("Test.Dialog milestone click");
+    run("Test.Dialog milestoneName R1");
+    Ku::DialogScript::get()->add(L"milestoneDocuments", [] {
+        const auto* const list =
+            Ku::DialogScript::get()->current()->findChild<QListWidget*>("milestoneDocuments");
+        for (QListWidgetItem* const entry : list->findItems("Rig", Qt::MatchExactly))
+            entry->setCheckState(Qt::Checked);
+        return true;
+    });
+    run("Test.Dialog save click");
+    run("Commands.Start CyclonSaveCommand");
+    TranscriptMgr::get()->endRecording();
+    expectNames(1);
+
+    changeAll();
+    Status status;
+    TranscriptMgr::get()->replay(script, status);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    expectNames(2);
 }
 
 }  // namespace
