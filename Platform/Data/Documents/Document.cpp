@@ -494,6 +494,7 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
     }
     if (!onDisk_ && belongsToOther(path_, this, status))
         return false;
+    DesignFile::paintBetweenSteps(*this);
     const auto savable = Utility::getSavableDocuments(this, asLatest);
     // If the design is unchanged and can't be saved, its components are saved without it.
     const bool savesItself = !savable.empty() && savable.back() == this;
