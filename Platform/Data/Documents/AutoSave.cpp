@@ -365,11 +365,8 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
     backup->document = document;
     backup->changeCount = document->changeCount();
     backup->status = DesignFile::check(*document);
-    // With thousands of components, each of these two steps takes a while, so the window is painted in
-    // between. If a timer changes the design then, it gets another copy, because of the earlier
-    // `changeCount`.
-    if (document->linkMgr()->hasLinks())
-        LongWork::InSteps(IString()).goOn();
+    // If a timer changes the design meanwhile, it gets another copy, because of the earlier `changeCount`.
+    DesignFile::paintBetweenSteps(*document);
     backup->package = DesignFile::pack(*document, file);
     backup->record = {{.autoSavedFile = file,
                        .oriSourceFile = document->path(),

@@ -519,6 +519,7 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
     }
     if (!onDisk_ && belongsToOther(path_, this, status))
         return false;
+    DesignFile::paintBetweenSteps(*this);
     const bool isNewFile = !onDisk_ && !isCloud();
     if (isNewFile)
         markLostComponents(this, path_);
