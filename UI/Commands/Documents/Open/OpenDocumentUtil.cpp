@@ -486,8 +486,11 @@ void makeThumbnail(const Ks::IString& path) {
 
 void describeVersions(Ks::Document* document) {
     describeVersion(document);
-    for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(document))
-        describeVersion(component);
+    for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(document)) {
+        // Files of this computer have no versions.
+        if (!Ks::Utility::isPlainFile(*component))
+            describeVersion(component);
+    }
 }
 
 void renewComponentsLater(Ks::Document* document) {
