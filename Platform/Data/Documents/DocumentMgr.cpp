@@ -227,7 +227,8 @@ Document* DocumentMgr::openLoaded(const StrongRef<Document>& document, bool noUI
     DocumentEvent half(opened, Event::after);
     half.relationshipGraph(graph);
     DocumentEventSource::get()->fireDocumentHalfOpened(half);
-    if (!CloudService::CloudFileStore::get()->isCloudFile(toPath(path)))
+    // Most components of a large assembly have none of their own.
+    if (opened->linkMgr()->hasLinks() && !CloudService::CloudFileStore::get()->isCloudFile(toPath(path)))
         status += EarlierVersions::fetchComponentsOf(*opened);
     if (!LongWork::wasCancelled(status) && openReferences(*opened, path, status) && opened->isOpen())
         return opened;

@@ -1,7 +1,6 @@
 #include "UI/Commands/Documents/Open/AttachmentOpening.h"
 
 #include "Platform/Base/Analytics.h"
-#include "Platform/Base/Application.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Http.h"
 #include "Platform/Base/Log.h"
@@ -385,35 +384,6 @@ void prepareAccess(AttachmentOpening& opening) {
         Ks::OS::platformRemoveReadOnly(opening.path);
 }
 
-/// Stores in the document whether it is the latest version. If there are later ones, its file becomes
-/// read-only, unless that would keep the user from saving his changes.
-void describeVersion(Ks::Document* document) {
-    document->isCloudTipVersion(Ks::EarlierVersions::isLatest(*document));
-    // The user knows these versions when he saves an earlier one as the latest.
-    document->replaceableVersion(Ks::EarlierVersions::newestVersion(Ks::ToHString(document->lineageId())));
-    const auto cached = CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
-    if (cached && !document->isCloudTipVersion() && Ks::EarlierVersions::isEarlier(*cached) &&
-        Ks::UnsavedWork(document).lost.empty())
-        Ks::OS::platformMakeReadOnly(Ks::toPath(document->path()));
-}
-
-/// Some components may already be open in an older version, because other open designs show them. Replaces
-/// them by their newest versions, but later, so that the user doesn't have to wait for it. The other
-/// components stay as they are now, even if somebody saves them meanwhile.
-void renewComponentsLater(Ks::Document* document) {
-    std::set<Ks::IString> upToDate;
-    for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(document)) {
-        if (component->isCloudTipVersion())
-            upToDate.insert(component->lineageId());
-    }
-    Ks::Application::get()->tasks()->add(
-        [design = Ks::PassiveRef<Ks::Document>(document), upToDate = std::move(upToDate)] {
-            if (Ks::Status ignored; design && design->isOpen())
-                Ks::EarlierVersions::renewComponents(*design.get(), ignored, upToDate);
-        },
-        "Newest components");
-}
-
 /// Turns the opened document into a new design, which still has to be saved.
 void detach(Ks::Document* document) {
     Ks::IString name = Ks::ToIString(Ks::toPath(document->path()).stem());
@@ -508,15 +478,13 @@ void completeOpening(AttachmentOpening& opening, Ks::Document* document) {
             document->url(Ks::ToIString(file->versionUrn));
         if (file->isReady())
             document->lineageUrl(Ks::ToIString(file->lineageUrn));
-        describeVersion(document);
-        for (Ks::Document* reference : Ks::Utility::getTopologicallySortedChildren(document))
-            describeVersion(reference);
-        // The tab was created before `describeVersion` was called. This event updates its icon, which marks
+        OpenDocumentUtil::describeVersions(document);
+        // The tab was created before `describeVersions` was called. This event updates its icon, which marks
         // earlier versions.
         Ks::DRSEvent event(document, Ks::ROType::none);
         Ks::DRSEventSource::get()->fireReadOnlyStateChanged(event);
         if (!opening.earlier)
-            renewComponentsLater(document);
+            OpenDocumentUtil::renewComponentsLater(document);
         static const auto* const timestamp = Ks::UniqueString::find("timestamp", true);
         if (opening.context && opening.context->hasArgument(timestamp))
             Ks::DocumentMgr::get()->documentTimestamp(

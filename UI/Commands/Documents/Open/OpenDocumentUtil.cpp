@@ -1,8 +1,10 @@
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
 
 #include "Platform/Base/Analytics.h"
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
@@ -427,6 +429,18 @@ Ks::Document* openOrShow(OpenDocumentParams& params, Ks::Status& status) {
     return completeOpen(params, status);
 }
 
+/// Stores in the document whether it is the latest version. If there are later ones, its file becomes
+/// read-only, unless that would keep the user from saving his changes.
+void describeVersion(Ks::Document* document) {
+    document->isCloudTipVersion(Ks::EarlierVersions::isLatest(*document));
+    // The user knows these versions when he saves an earlier one as the latest.
+    document->replaceableVersion(Ks::EarlierVersions::newestVersion(Ks::ToHString(document->lineageId())));
+    const auto cached = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
+    if (cached && !document->isCloudTipVersion() && Ks::EarlierVersions::isEarlier(*cached) &&
+        Ks::UnsavedWork(document).lost.empty())
+        Ks::OS::platformMakeReadOnly(Ks::toPath(document->path()));
+}
+
 }  // namespace
 
 bool OpenDocumentParams::isForScript() const {
@@ -468,6 +482,29 @@ void makeThumbnail(const Ks::IString& path) {
     const Ks::IString picture = Ks::ToIString(std::filesystem::path(file).replace_extension("png"));
     Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
         L"Document.SaveThumbnail " + Ks::Strings::quote(picture) + L" " + Ks::Strings::quote(path));
+}
+
+void describeVersions(Ks::Document* document) {
+    describeVersion(document);
+    for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(document)) {
+        // Files of this computer have no versions.
+        if (!Ks::Utility::isPlainFile(*component))
+            describeVersion(component);
+    }
+}
+
+void renewComponentsLater(Ks::Document* document) {
+    std::set<Ks::IString> upToDate;
+    for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(document)) {
+        if (component->isCloudTipVersion())
+            upToDate.insert(component->lineageId());
+    }
+    Ks::Application::get()->tasks()->add(
+        [design = Ks::PassiveRef<Ks::Document>(document), upToDate = std::move(upToDate)] {
+            if (Ks::Status ignored; design && design->isOpen())
+                Ks::EarlierVersions::renewComponents(*design.get(), ignored, upToDate);
+        },
+        "Newest components");
 }
 
 Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,
@@ -528,6 +565,11 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     noteProperties(params);
     steps.next();
     Ku::MissingXRefDIUtil::showWarningForMissingXRefs(params.document);
+    // `CyclonOpenAttachment` does this for designs in projects.
+    if (!params.isCloud && Ks::Utility::isPlainFile(*document)) {
+        describeVersions(params.document);
+        renewComponentsLater(params.document);
+    }
     if (params.alreadyOpen)
         return params.document;
     validateReferences(*params.document);

@@ -88,6 +88,13 @@ private:
 /// Whether the command creates a new design from a file.
 bool isNewFromLocal(const Ku::CommandContext* context);
 
+/// Stores in the design and its components whether they are the latest versions.
+void describeVersions(Ks::Document* document);
+/// Some components may already be open in an older version, because other open designs show them. Replaces
+/// them by their newest versions, but later, so that the user doesn't have to wait for it. The other
+/// components stay as they are now, even if somebody saves them meanwhile.
+void renewComponentsLater(Ks::Document* document);
+
 /// Draws the thumbnail of a cached design that has none beside its file. Lists show it if the service has
 /// none.
 void makeThumbnail(const Ks::IString& path);

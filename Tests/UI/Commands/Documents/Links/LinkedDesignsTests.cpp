@@ -124,6 +124,12 @@ TEST_F(LinkedDesignsTest, AFileOfThisComputerShowsTheNewestVersionsOfItsComponen
     Store::Version stored;
     ASSERT_TRUE(service.addVersion(older, stored).isOk());
 
+    const auto bodiesOfPart = [] {
+        const Comp::Component* part = root(shown());
+        while (!part->instances().empty())
+            part = part->instances().at(0)->targetComponent();
+        return part->bodies().size();
+    };
     const struct {
         const char *name, *before;
         std::filesystem::path opened;
@@ -137,12 +143,17 @@ TEST_F(LinkedDesignsTest, AFileOfThisComputerShowsTheNewestVersionsOfItsComponen
             run(before);
         Ku::ScriptedAnswers::get()->add(L"Open");
         run("KuCommands.OpenDocCmd " + opened.string());
-        const Comp::Component* shownPart = root(shown());
-        while (!shownPart->instances().empty())
-            shownPart = shownPart->instances().at(0)->targetComponent();
-        EXPECT_EQ(shownPart->bodies().size(), bodies);
+        EXPECT_EQ(bodiesOfPart(), bodies);
         closeAll();
     }
+
+    // Another open design still shows the version before.
+    ASSERT_TRUE(open(item("Holder", home).id));
+    older.file = service.content(Store::versionId(id, 2));
+    ASSERT_TRUE(service.addVersion(older, stored).isOk());
+    run("KuCommands.OpenDocCmd " + file.string());
+    Tests::waitUntil([&] { return bodiesOfPart() == 2; });
+    EXPECT_EQ(bodiesOfPart(), 2u);
 }
 
 TEST_F(LinkedDesignsTest, AnAssemblyCanBeInsertedIntoADesignWhoseFirstUploadWaits) {
