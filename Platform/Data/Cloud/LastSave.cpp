@@ -281,10 +281,21 @@ void awaitMissingSaves(const HString& urn, Status& status) {
 }
 
 IString whatProjectLacks(const HString& urn) {
-    Document* const open = openWorkingCopy(savedWith(Store::lineageOf(urn)));
-    return open && !UnsavedWork(open).isEmpty()
-               ? text("ChangesUnsaved", "There are unsaved changes. Save the design first.")
-               : missingSave(urn);
+    const HString lineage = Store::lineageOf(urn);
+    const IString unsaved = text("ChangesUnsaved", "There are unsaved changes. Save the design first.");
+    const auto isChanged = [](const HString& design) {
+        Document* const open = openWorkingCopy(design);
+        return open && !UnsavedWork(open).isEmpty();
+    };
+    if (isChanged(savedWith(lineage)))
+        return unsaved;
+    // The user may have changed a component in its own tab or in another assembly.
+    std::set<HString> changed;
+    for (const Document* const design : DocumentMgr::get()->dirtyDocuments())
+        changed.insert(ToHString(design->lineageId()));
+    std::erase_if(changed, std::not_fn(isChanged));
+    const HString component = componentAmong(changed, lineage);
+    return component.empty() ? missingSave(urn) : nameBeforeReason(component) + unsaved;
 }
 
 }  // namespace Ks::CloudService

@@ -253,6 +253,19 @@ TEST_F(LastWork, IsMissedWhereverItsProjectHasLostIt) {
     run("Document.Derive \"Old Rack\"");
 }
 
+TEST_F(LastWork, OnAComponentThatIsChangedInItsOwnTabIsMissedInItsClosedAssembly) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString rack = ToHString(design("Rack", {shown()})->lineageId());
+    closeAll();
+    addBody(open(pin), L"Second", 2);
+    const HString missed = "Pin: There are unsaved changes";
+    EXPECT_THAT(checkNamed(rack, "Commands.Start CreateVersionCommand" + naming(rack)),
+                testing::HasSubstr(missed));
+    EXPECT_THAT(ToHString(CloudService::whatProjectLacks(rack)), testing::HasSubstr(missed));
+    newDesign(L"New");
+    EXPECT_THAT(ToHString(attempt("Document.Derive Rack").message), testing::HasSubstr(missed));
+}
+
 TEST_F(LastWork, OpeningMeansTheNewestWorkOrExactlyOneVersion) {
     for (const State state : states) {
         SCOPED_TRACE(stateNames[state]);

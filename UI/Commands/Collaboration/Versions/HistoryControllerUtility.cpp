@@ -73,7 +73,8 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& 
     const bool hasChanges = document && !Ks::UnsavedWork(document).isEmpty();
     const Ks::HString code = getCurrentVersionState(document, false, hasChanges, subTypeOf(lineage));
     // An older state would get the name.
-    if (!code.empty() || (Ks::CloudService::missingSave(lineage).empty() && !hasNewerComponents(lineage)))
+    if (!code.empty() ||
+        (Ks::CloudService::whatProjectLacks(lineage).empty() && !hasNewerComponents(lineage)))
         return code;
     const auto last = Ks::CloudService::lastSaveOf(lineage);
     return last.place == Ks::CloudService::LastSave::onItsWay ? "CV_UPLOADING" : "CV_NEEDSAVE";
@@ -83,11 +84,13 @@ Ks::IString HistoryControllerUtility::whyNoVersion(const Ks::HString& state, con
     if (state.empty())
         return {};
     if (state == "CV_NEEDSAVE") {
-        const Ks::IString missing = Ks::CloudService::missingSave(lineage);
+        Ks::Document* const document = documentInWork(lineage);
+        const bool hasChanges = document && !Ks::UnsavedWork(document).isEmpty();
+        const Ks::IString missing =
+            hasChanges ? Ks::CloudService::missingSave(lineage) : Ks::CloudService::whatProjectLacks(lineage);
         if (!missing.empty())
             return missing;
-        Ks::Document* const document = documentInWork(lineage);
-        return (document && !Ks::UnsavedWork(document).isEmpty()) || !hasNewerComponents(lineage)
+        return hasChanges || !hasNewerComponents(lineage)
                    ? localizedString("History_CV_NEEDSAVE", "Save the design first.")
                    : localizedString("History_NewerComponents",
                                      "Its components were changed since it was saved. Open the design, and "
