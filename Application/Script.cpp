@@ -184,16 +184,27 @@ void Script::errorMessage(Ks::CloudFileStoreErrorEvent& event) {
     tell(QTextDocumentFragment::fromHtml(Ks::toQString(event.message)).toPlainText().toStdString());
 }
 
-/// Waits up to a minute for uploads that can still arrive, and reports failed imports and, unless the program
-/// is offline, what has not arrived. The next start could continue the uploads, but scripts expect the files
-/// in their project at the end.
+/// Waits for uploads that can still arrive, up to a minute for the next one: a thousand files take longer
+/// together. Returns false if some are still on their way.
+static bool awaitUploads() {
+    auto* const store = Ks::CloudService::CloudFileStore::get();
+    for (std::size_t waiting = store->getAllQueuedFiles().size();;) {
+        if (Ks::waitUnlessClosing([store] { return !store->canUploadsArrive(); }))
+            return true;
+        const std::size_t left = store->getAllQueuedFiles().size();
+        if (left >= std::exchange(waiting, left))
+            return false;
+    }
+}
+
+/// Reports failed imports and, unless the program is offline, what has not arrived. The next start could
+/// continue the uploads, but scripts expect the files in their project at the end.
 void Script::waitForUploads() {
     auto* const store = Ks::CloudService::CloudFileStore::get();
-    const auto isDone = [store] { return !store->canUploadsArrive(); };
     // Uploads that have failed several times get a last attempt, since the service may be well again.
-    if (Ks::waitUnlessClosing(isDone) && store->isUploading()) {
+    if (awaitUploads() && store->isUploading()) {
         store->startUploadThreads();
-        Ks::waitUnlessClosing(isDone);
+        awaitUploads();
     }
     Ks::Application::get()->runPending();
     // Draws the pictures of imported designs that have only just arrived.

@@ -68,24 +68,27 @@ QString makeAssembly(const QTemporaryDir& folder, int components) {
     return DesignFile::write(*assembly, file.toStdWString(), status) ? file : QString();
 }
 
-/// Limit: 10,000 components open in 10 s and close in 1 s, and 1,000 components in a tenth of that.
+/// Limit: 10,000 components open in 10 s and close in 1 s, and 1,000 components in a tenth of that. Opening
+/// and saving never keep the window from painting for more than 100 ms.
 void assemblies(benchmark::State& state) {
     const QTemporaryDir folder;
     const QString assembly = makeAssembly(folder, int(state.range(0)));
-    double closing = 0, freeze = 0;
+    double closing = 0, openingFreeze = 0, savingFreeze = 0;
     for (auto _ : state) {
         const QTemporaryDir data;
-        const auto found =
-            runProgram(data.path(), {"Document.Open " + fileIn(folder, "Part0"),
-                                     measured("Document.Open " + assembly), measured("Document.Close")});
-        if (found.size() != 2)
+        const auto found = runProgram(
+            data.path(), {"Document.Open " + fileIn(folder, "Part0"), measured("Document.Open " + assembly),
+                          measured("Document.SaveAs " + fileIn(folder, "Copy")), measured("Document.Close")});
+        if (found.size() != 3)
             return state.SkipWithError("the program failed");
         state.SetIterationTime(found[0].milliseconds / 1000);
-        closing = found[1].milliseconds;
-        freeze = found[0].longestFreeze;
+        openingFreeze = found[0].longestFreeze;
+        savingFreeze = found[1].longestFreeze;
+        closing = found[2].milliseconds;
     }
     state.counters["closingMs"] = closing;
-    state.counters["longestFreeze"] = freeze;
+    state.counters["openingFreeze"] = openingFreeze;
+    state.counters["savingFreeze"] = savingFreeze;
 }
 BENCHMARK(assemblies)->Arg(1000)->Arg(10000)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 

@@ -24,7 +24,7 @@ constexpr auto betweenPaints = 15ms;
 /// The window is painted only after this time, so that painting doesn't delay the caller of short work.
 constexpr auto untilPainting = 30ms;
 constexpr auto untilShown = 600ms;
-/// The longest time between two paints of a window whose contents take long to paint.
+/// The longest time between two paints of a window whose contents always take long to paint.
 constexpr auto longestRest = 500ms;
 /// How long cancelled work that can be left behind may take to end.
 constexpr auto patience = 2s;
@@ -37,6 +37,16 @@ int waiting = 0;
 /// Short pieces of work that follow each other closely would also keep the window from painting. So they
 /// count as one piece: `busySince` is the time since which the window couldn't paint.
 Time::time_point busySince, lastEnd;
+
+/// When long work has last painted the window, and by how much painting has lately taken longer than the
+/// work. The work then goes on for as long, so that painting takes at most half of the time. A single long
+/// paint, such as the first one of an opened design, doesn't delay the next.
+Time::time_point painted;
+Time::duration excess{};
+
+Time::time_point nextPaint() {
+    return painted + std::max<Time::duration>(excess, untilPainting);
+}
 
 /// The innermost series on the user-interface thread.
 std::shared_ptr<LongWork::Watch> series;
@@ -58,17 +68,15 @@ struct LongWork::Watch {
         showAfterAMoment();
         // The progress window is modal, so it is the only window that takes input.
         QCoreApplication::processEvents(window ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
+        const auto worked = begun - painted;
         busySince = painted = Time::now();
-        // Painting a large assembly after each step may take a fifth of the time, but not most of it.
-        rest = std::clamp<Time::duration>(4 * (painted - begun), untilPainting, longestRest);
+        excess = std::clamp<Time::duration>(excess + (painted - begun) - worked, -longestRest, longestRest);
     }
 
     const IString title;
     /// The event loop in which the work has begun.
     const int loop = QThread::currentThread()->loopLevel();
-    Time::time_point start = Time::now(), painted;
-    /// How long the window isn't painted after `painted`.
-    Time::duration rest = untilPainting;
+    Time::time_point start = Time::now();
     Progress progress;
     std::unique_ptr<QObject> window;
 };
@@ -132,8 +140,8 @@ static bool runOnWorker(const IString& title, const std::function<void(Progress&
     begun->wait();
     meanwhile();
     std::optional<Time::time_point> cancelled;
-    for (auto next = busySince + watch->rest; ended.wait_until(next) != std::future_status::ready;
-         next = Time::now() + betweenPaints) {
+    for (auto next = std::max(busySince + untilPainting, nextPaint());
+         ended.wait_until(next) != std::future_status::ready; next = Time::now() + betweenPaints) {
         watch->keepPainting();
         if (!canBeLeft)
             continue;
@@ -200,7 +208,7 @@ bool LongWork::Series::isCancelled() const {
 }
 
 void LongWork::InSteps::goOn() const {
-    if (undisturbed || !QCoreApplication::instance() || Time::now() - watch_->painted < watch_->rest)
+    if (undisturbed || !QCoreApplication::instance() || Time::now() < nextPaint())
         return;
     ++waiting;
     watch_->keepPainting();

@@ -53,7 +53,7 @@ const PythonApiModule userInterface("kvn_ui", "The program's windows and picture
 /// The Python code that scripts can use. Each call becomes a line with a text command, so scripts and text
 /// commands can do the same things.
 constexpr const char* prelude = R"python(
-import gc, io, json, os, signal, sys, threading, types, weakref
+import gc, io, json, os, re, signal, sys, threading, types, weakref
 import _kvn
 
 signal.signal(signal.SIGURG, _kvn.pause)
@@ -63,6 +63,11 @@ class CommandError(RuntimeError):
 
 def _quote(text):
     return '"' + text.replace('\\', '\\\\').replace('"', '\\"') + '"'
+
+def _unquote(text):
+    """A text command answers a path in quotes. Without them, it can be passed on to another call."""
+    quoted = re.fullmatch(r'"((?:[^"\\]|\\["\\])*)"', text)
+    return re.sub(r'\\(.)', r'\1', quoted[1]) if quoted else text
 
 def _word(value):
     if value is None:
@@ -118,7 +123,7 @@ def call(command, *values, flags=(), **named):
     if result == 'd':
         number = float(message)
         return int(number) if number.is_integer() else number
-    return message if result else None
+    return _unquote(message) if result else None
 
 # The threads of former scripts, and those whose script the user has cancelled.
 _former, _stopped = weakref.WeakSet(), weakref.WeakSet()

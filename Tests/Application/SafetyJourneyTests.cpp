@@ -270,8 +270,7 @@ TEST(SafetyJourney, a_copy_says_what_a_backup_lacks_and_a_recovered_drawing_is_n
     const QString update = "Commands.Start XRefsBUComputeCmd", list = "Document.DumpOODReferences";
     const auto drawing =
         Tests::execute({"Test.Answer Yes", open("Sheet"), update, "Dashboard.SaveCmd Recovered", list}, data);
-    EXPECT_THAT(drawing.output,
-                HasSubstr("[Sheet >> Pin]\t\tIts project has lost the version that is shown"));
+    EXPECT_THAT(drawing.output, HasSubstr("[Sheet >> Pin]\t\tIts project has lost the last save"));
     const auto both = Tests::execute(
         {"Test.Answer Yes", open("Pin"), "Dashboard.SaveCmd Recovered", "Store.Tree", open("Sheet"), list},
         data);

@@ -422,7 +422,7 @@ def upload_next_version(w):
     file = local_file(w)
     w.do(f"Commands.Start UploadCommand path string::{file} reImport string::true dmsId {path(design)}")
     design.parts = {number: (Mark(mark), by) for number, (mark, by) in enumerate(w.files[file], 6)}
-    design.next = 6 + len(design.parts)
+    design.next = design.stored_next = 6 + len(design.parts)
     design.store(f"Imported from {file.split('/')[-1]}", w.number())
     w.cached = False
 
@@ -987,7 +987,9 @@ def put_back(w):
         return backup.get(design, ([], ("", design.name, False)))
 
     def lost():
-        return [each for each in w.stored if each.versions != then(each)[0]]
+        """The designs whose files are newer. The name of a version is in no file, so it is lost for good."""
+        return [each for each in w.stored
+                if [version.time for version in each.versions] != [version.time for version in then(each)[0]]]
 
     if w.offline:
         raise Impossible
@@ -1011,8 +1013,10 @@ def put_back(w):
         raise Impossible
     w.backups.popitem()
     w.runs[number].backup = w.runs[-1].backup = number
-    for design in lost():
-        design.versions = then(design)[0]
+    recovered = lost()
+    for design in w.stored:
+        design.versions = then(design)[0][:]
+    for design in recovered:
         design.saved = design.versions[-1].parts if design.versions else {}
         design.known = len(design.versions)
         design.parts = dict(design.parts)  # also counts as a change if the last saves had none

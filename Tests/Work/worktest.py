@@ -128,6 +128,8 @@ def put_back(folder, number):
     service, backup = folder / "data/data/service", folder / f"backup{number}"
     if backup.exists():
         shutil.rmtree(service)
+        # The other computer would ask about each version that is lost now, also after that was recovered here.
+        shutil.rmtree(folder / "other", ignore_errors=True)
     shutil.copytree(*(backup, service) if backup.exists() else (service, backup))
 
 

@@ -16,7 +16,6 @@
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
-#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -577,10 +576,7 @@ Status Browser::doCopyMove(bool moves, const HString& itemsJson, const IString& 
                 unsaved.insert(ToHString(design->lineageId()));
         }
         // What a project has lost, as after an older backup was put back, isn't copied either.
-        for (const auto& [file, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
-            if (CloudService::canRecoverNewest(copy.lineageID))
-                unsaved.insert(copy.lineageID);
-        }
+        unsaved.merge(CloudService::recoverableDesigns());
         LongWork::run(moves ? text("Moving", "Moving") : text("Copying", "Copying"), [&](Progress&) {
             status = moves ? move(items, folderId) : copy(items, folderId, unsaved);
         });

@@ -777,6 +777,22 @@ Document* openPinned(const LinkInfo& link, Status& status) {
     return openWith(shown.urn, shown.below, status);
 }
 
+Status fetchComponentsOf(const Document& file) {
+    Status status;
+    std::vector<HString> newest;
+    for (const auto& [name, link] : file.linkMgr()->allLinkInfos()) {
+        const HString lineage = ToHString(link->lineageUrn());
+        if (lineage.empty() || link->keepsGeometry() || isPinned(*link))
+            continue;
+        CloudService::awaitNewerWork(lineage, status);
+        if (const auto item = LocalService::get()->item(lineage))
+            newest.push_back(item->tipVersionId());
+    }
+    if (status.isOk() && !newest.empty())
+        status = CloudFileStore::get()->downloadVersions(newest);
+    return status;
+}
+
 bool fetchNewerComponents(Document& design) {
     const Closing closing(design);
     std::vector<HString> newer;

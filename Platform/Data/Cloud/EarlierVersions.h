@@ -137,6 +137,9 @@ std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn, S
 Document* openForReference(const HString& versionUrn, Status& status);
 /// The same for the version to which a link is fixed, with the components that it shows there.
 Document* openPinned(const LinkInfo& link, Status& status);
+/// Downloads the newest versions of the components from projects that a file of this computer shows. Designs
+/// in projects are downloaded together with theirs. Returns an error if the user cancels.
+Status fetchComponentsOf(const Document& file);
 /// Downloads the newest versions of those components that other users have changed since they were opened.
 /// Call this before you open these versions one after the other, so that they are downloaded together.
 /// Returns false if the user cancels. If he closes the design, the remaining versions aren't downloaded.

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
@@ -20,6 +21,13 @@ namespace Ks::CloudService {
 
 static IString text(const char* key, const char* english) {
     return StringTable::getLocalizedString("KsData", key, english);
+}
+
+static IString lostReason() {
+    return text(
+        "LastSaveLost",
+        "Its project has lost the last save, as after a backup was put back. Choose Recover Documents "
+        "in the File menu, and save the design again.");
 }
 
 IString LastSave::reason() const {
@@ -175,15 +183,13 @@ bool ChangesElsewhere::isLackedBy(const HString& versionUrn) const {
     });
 }
 
-/// Returns the stored design or a component of it that the user has to save again, so that it shows changes
-/// to its own components; empty if there is none.
+/// Returns the stored design or a component of it that has to be saved again, so that it shows changes to its
+/// own components; empty if there is none.
 static HString designWithoutChanges(const HString& lineage) {
     const ChangesElsewhere changes;
     const auto find = [&](const HString& design) {
         const auto item = LocalService::get()->item(design);
-        const bool lacksThem =
-            item && changes.isLackedBy(item->tipVersionId()) && !DesignStates::get()->of(design).isReadOnly();
-        return lacksThem ? design : HString();
+        return item && changes.isLackedBy(item->tipVersionId()) ? design : HString();
     };
     if (changes.isEmpty())
         return {};
@@ -195,6 +201,7 @@ static HString designWithoutChanges(const HString& lineage) {
 static HString componentOnItsWay(const HString& lineage) {
     const auto* const store = CloudFileStore::get();
     std::set<HString> absent = renewedElsewhere();
+    absent.merge(recoverableDesigns());
     for (const QueueItem& save : store->queuedSaves())
         absent.insert(save.lineageUrn);
     for (const CloudFile& cached : store->files()) {
@@ -229,20 +236,40 @@ Document* openWorkingCopy(const HString& urn) {
     return working == open.end() ? nullptr : *working;
 }
 
+static IString nameBeforeReason(const HString& design) {
+    return DesignStates::get()->ask(design).name + L": ";
+}
+
 IString missingSave(const HString& urn) {
     const HString lineage = Store::lineageOf(urn);
-    if (const LastSave own = lastSaveOf(savedWith(lineage)); !own.isInProject())
-        return own.reason();
-    const auto ask = [](const HString& design) { return DesignStates::get()->ask(design).name + L": "; };
+    const auto reasonOf = [](const HString& design) {
+        const LastSave last = lastSaveOf(design);
+        return last.isInProject() && canRecoverNewest(design) ? lostReason() : last.reason();
+    };
+    if (const IString own = reasonOf(savedWith(lineage)); !own.empty())
+        return own;
     if (const HString component = componentOnItsWay(lineage); !component.empty())
-        return ask(component) + lastSaveOf(component).reason();
+        return nameBeforeReason(component) + reasonOf(component);
     const HString incomplete = designWithoutChanges(lineage);
     if (incomplete.empty())
         return {};
-    return (incomplete == lineage ? IString() : ask(incomplete)) +
-           text(
-               "LacksMovedChanges",
-               "It lacks changes to its components that were saved elsewhere. Open the design, and save it.");
+    return (incomplete == lineage ? IString() : nameBeforeReason(incomplete)) +
+           text("LacksMovedChanges",
+                "It lacks changes to its components that were saved elsewhere. Open the design, and save it. "
+                "If it is read-only, use Save As.");
+}
+
+IString lostWork(const HString& urn) {
+    const HString lineage = Store::lineageOf(urn);
+    std::set<HString> lost = recoverableDesigns();
+    std::erase_if(lost, [](const HString& design) {
+        const Document* const open = openWorkingCopy(design);
+        return open && open->isRecoveredFile();
+    });
+    if (lost.contains(savedWith(lineage)))
+        return lostReason();
+    const HString component = componentAmong(lost, lineage);
+    return component.empty() ? IString() : nameBeforeReason(component) + lostReason();
 }
 
 void awaitMissingSaves(const HString& urn, Status& status) {

@@ -35,6 +35,8 @@ struct LastSave {
 /// The key of a cached design that was saved elsewhere because its project has refused it. Has the ids of the
 /// refused saves, which the design contains.
 constexpr const char* movedSaves = "movedSaves";
+/// The key of such a design that has its former lineage.
+constexpr const char* movedFrom = "movedFrom";
 
 /// Changes to components that could only be saved elsewhere. An assembly that was saved with them shows them
 /// when it is opened, but its project doesn't have that until it is saved again. Can be used on any thread.
@@ -62,10 +64,13 @@ void awaitNewerWork(const HString& urn, Status& status);
 /// Returns the open document of the design's working copy, which saves go to; null if it isn't open. Must be
 /// called on the user-interface thread, like the following functions.
 Document* openWorkingCopy(const HString& urn);
-/// Returns where the last save of the design or of one of its components is, and what helps. Empty if all are
-/// in their projects, and show the changes with which they were saved. A configuration is saved with its
-/// configured design.
+/// Returns where the last save of the design or of one of its components is, and what helps. It can also be a
+/// recovery copy, if its project has lost it. Empty if all are in their projects, and show the changes with
+/// which they were saved. A configuration is saved with its configured design.
 IString missingSave(const HString& urn);
+/// Returns which newest work on the design or its components isn't shown when the design is opened here,
+/// since its project has lost it, and what helps. Empty if there is none, or if it is open.
+IString lostWork(const HString& urn);
 /// Waits up to ten seconds for each running upload that `missingSave` would report.
 void awaitMissingSaves(const HString& urn, Status& status);
 /// Returns why the project doesn't have all of the user's work on a design and its components: there are

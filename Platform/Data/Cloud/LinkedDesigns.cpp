@@ -103,9 +103,7 @@ Status draw(const HString& sourceUrn, Drawing& drawing) {
     return status;
 }
 
-/// Returns an error if the project doesn't have all of the user's work on a design. Waits for running uploads
-/// first.
-static Status checkIsStored(const HString& lineage) {
+Status checkIsStored(const HString& lineage) {
     Status status;
     CloudService::awaitMissingSaves(lineage, status);
     const IString lacking = status.isOk() ? CloudService::whatProjectLacks(lineage) : IString();

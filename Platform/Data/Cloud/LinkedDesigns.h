@@ -14,6 +14,9 @@ namespace Ks::LinkedDesigns {
 /// Returns the version as which an open design was last saved. Waits a few seconds if it is being uploaded.
 /// When it hasn't arrived then, the result is empty, and `problem` names the design and what it waits for.
 HString savedVersion(const Document& design, Status* problem = nullptr);
+/// Returns an error if the project doesn't have all of the user's work on a design. Waits for running uploads
+/// first.
+Status checkIsStored(const HString& lineage);
 
 /// The data for a drawing of one version.
 struct Drawing {

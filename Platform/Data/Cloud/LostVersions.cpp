@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
@@ -85,6 +86,11 @@ void followService(FileCache& cache, const CloudFile& waiting) {
     });
 }
 
+/// Returns the lineage of the design that a lost earlier version becomes when it is recovered.
+HString recoveredAs(const HString& versionUrn) {
+    return Store::derivedLineageId(versionUrn, "recovered");
+}
+
 /// Describes a recovery copy. When recovered, it becomes a new version of its item. If there is no item, or
 /// the file is an earlier version, it becomes a new design.
 AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& context) {
@@ -92,12 +98,15 @@ AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& c
     copy.contextFolderName = context;
     copy.isLostVersion = true;
     copy.versionUrn = versionBefore(cached);
+    copy.movedFrom = cached.openArguments[movedFrom].asHString();
+    for (const JSONRef& save : cached.openArguments[movedSaves].children())
+        copy.movedSaves.push_back(save.asHString());
     if (!hasItem || !cached.isWorkingCopy()) {
         copy.oriSourceFile.clear();
         copy.versionUrn.clear();
     }
     if (!cached.isWorkingCopy()) {
-        copy.lineageID.clear();
+        copy.lineageID = recoveredAs(cached.versionUrn);
         copy.versionUrn = cached.versionUrn;  // only for `lineageOf`
         copy.fileName = cached.displayName();
         copy.fileNameWithExt = fileNameOf(copy.fileName, cached.extension);
@@ -192,7 +201,7 @@ private:
 [[maybe_unused]] const auto* const recoveryWatch = new RecoveryWatch;
 
 HString lineageOf(const AutoSavedFileInfo& copy) {
-    return copy.lineageID.empty() ? Store::lineageOfVersion(copy.versionUrn) : copy.lineageID;
+    return copy.versionUrn.empty() ? copy.lineageID : Store::lineageOfVersion(copy.versionUrn);
 }
 
 /// Whether there is already a recovery copy with this content. The cache may contain a version twice, and the
@@ -302,23 +311,83 @@ HString convertsAgain(const Document& recovered) {
     return {};
 }
 
+std::set<HString> recoverableDesigns() {
+    std::set<HString> designs;
+    for (const auto& [file, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
+        // The copy of an earlier version has no lineage, since it becomes a design of its own.
+        const auto item = copy.isLostVersion ? service().item(copy.lineageID) : std::nullopt;
+        if (item && copy.versionUrn == item->tipVersionId())
+            designs.insert(item->id);
+    }
+    return designs;
+}
+
+void noteMoved(const Document& recovered, JSONNode& arguments) {
+    for (const auto& [file, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
+        if (copy.lineageID != ToHString(recovered.lineageId()) || copy.movedFrom.empty())
+            continue;
+        arguments[movedFrom] = copy.movedFrom;
+        arguments.remove(movedSaves);
+        for (const HString& save : copy.movedSaves)
+            arguments[movedSaves].push_back(save);
+    }
+}
+
 bool canRecoverNewest(const HString& lineageUrn) {
-    auto item = service().item(lineageUrn);
-    // Configurations come back only with their configured design.
-    if (item && Store::isConfigurationFolder(item->folderId))
-        item = service().item(Store::designOfConfigurations(item->folderId));
-    // The copy of an earlier version has no lineage, since it becomes a design of its own.
-    return item &&
-           std::ranges::any_of(AutoSaveController::get()->getAutoSavedFiles(), [&](const auto& entry) {
-               const AutoSavedFileInfo& copy = entry.second;
-               return copy.isLostVersion && copy.lineageID == item->id &&
-                      copy.versionUrn == item->tipVersionId();
-           });
+    const auto item = service().item(lineageUrn);
+    return recoverableDesigns().contains(item && Store::isConfigurationFolder(item->folderId)
+                                             ? Store::designOfConfigurations(item->folderId)
+                                             : lineageUrn);
 }
 
 /// Whether the service has lost a version that this work refers to.
 static bool isLost(const HString& version, const fs::path& work) {
     return Store::isVersionId(version) && !isKnown(version, work);
+}
+
+/// Makes links of a recovery copy lead to the designs that others become when they are recovered: lost
+/// versions that it shows, and changes to its components that could only be saved elsewhere.
+static void leadToRecovered(const std::vector<std::shared_ptr<LinkInfo>>& links, const fs::path& work) {
+    const auto copies = AutoSaveController::get()->getAutoSavedFiles();
+    const auto own = copies.find(ToIString(work));
+    if (own == copies.end())
+        return;
+    // An earlier version shows its components as they were then.
+    const bool isEarlier = own->second.lineageID == recoveredAs(own->second.versionUrn);
+    const auto lead = [](LinkInfo& link, const HString& lineage) {
+        EarlierVersions::unpin(link, {});
+        link.lineageId(ToIString(lineage));
+        link.lineageUrn(ToIString(lineage));
+        link.toPath({});
+    };
+    for (const auto& link : links) {
+        const HString version = ToHString(link->versionUrn()), recovered = recoveredAs(version),
+                      awaited = ToHString(link->attributeValue(LinkUtility::AwaitedSaveAttribute));
+        const bool isPinned = EarlierVersions::isPinned(*link);
+        if (link->keepsGeometry())
+            continue;
+        const auto moved = std::ranges::find_if(copies, [&](const auto& copy) {
+            return std::ranges::find(copy.second.movedSaves, awaited) != copy.second.movedSaves.end();
+        });
+        if (!isPinned && moved != copies.end())
+            lead(*link, moved->second.lineageID);
+        if (!Store::isVersionId(version) || !(isPinned || isEarlier))
+            continue;
+        if (!isLost(version, work)) {
+            if (!isPinned && EarlierVersions::isEarlier(version))
+                EarlierVersions::pin(*link, version);
+        } else if (service().item(recovered) || CloudFileStore::get()->fileById(recovered) ||
+                   std::ranges::any_of(
+                       copies, [&](const auto& copy) { return copy.second.lineageID == recovered; })) {
+            lead(*link, recovered);
+        }
+    }
+}
+
+std::vector<std::shared_ptr<LinkInfo>> linksOf(const IString& recoveryFile) {
+    auto links = LinkMgr::readLinksFromDisk(recoveryFile);
+    leadToRecovered(links, toPath(recoveryFile));
+    return links;
 }
 
 /// The key of a cached design whose save had not arrived when the service lost versions to which it refers.
@@ -337,8 +406,11 @@ void noteLostReferences(Document& opened, const CloudFile* cached) {
                                     : isRecovered || service().item(Store::lineageOf(version));
         return wasHere && isLost(version, work);
     };
+    const auto links = opened.linkMgr()->allLinkInfos();
+    const auto all = links | std::views::values;
+    leadToRecovered({all.begin(), all.end()}, work);
     IString chosen;
-    for (const auto& [name, link] : opened.linkMgr()->allLinkInfos()) {
+    for (const auto& [name, link] : links) {
         if (link->keepsGeometry()) {
             std::vector<HString> kept = link->keptVersions();
             for (HString& version : kept) {

@@ -2,9 +2,12 @@
 
 #include "Platform/Data/Service/Records.h"
 
+#include <set>
+
 namespace Ks {
 class Document;
-}
+class LinkInfo;
+}  // namespace Ks
 
 /// Handles service data that were restored from a backup which is older than the cached files.
 namespace Ks::CloudService {
@@ -32,13 +35,24 @@ HString knownVersion(const HString& versionUrn, const std::filesystem::path& wor
 /// project has lost the conversion. Empty for any other design, and if the standard design has newer work.
 HString convertsAgain(const Document& recovered);
 
-/// Whether the newest work on the design is a version that the service has lost, and that this computer can
+/// Called before a recovered design that its project has lost becomes an item again. If it has changes that
+/// could only be saved there, its record says so again, so that assemblies find them.
+void noteMoved(const Document& recovered, JSONNode& arguments);
+
+/// Returns the designs whose newest work is a version that the service has lost, and that this computer can
 /// recover. Must be called on the user-interface thread.
+std::set<HString> recoverableDesigns();
+/// Whether the design is one of them. A configuration comes back only with its configured design.
 bool canRecoverNewest(const HString& lineageUrn);
+
+/// Returns the links of a recovery copy as they are when it is opened: if it shows versions that the service
+/// has lost, these links lead to the designs that the versions become when they are recovered.
+std::vector<std::shared_ptr<LinkInfo>> linksOf(const IString& recoveryFile);
 
 /// Called when a design is opened, with its record if it is in the cache. The service may have lost versions
 /// to which the design refers, and other work may have got their numbers. Marks geometry of such versions as
-/// out of date. If the user has chosen them for components, tells him.
+/// out of date. If the user has chosen them for components, shows what can be recovered of them, or tells
+/// him.
 void noteLostReferences(Document& opened, const CloudFile* cached);
 /// Has to be called when a design was saved, since its file has these marks then.
 void forgetLostReferences(const std::filesystem::path& saved);

@@ -1,7 +1,6 @@
 #include "Platform/Data/Cloud/NewerWork.h"
 
 #include "Platform/Base/Paths.h"
-#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
@@ -16,7 +15,10 @@ using Link = std::shared_ptr<LinkInfo>;
 
 class Search {
 public:
-    Search(const Document& open, bool isForAll) : open_(open), isForAll_(isForAll) {}
+    Search(const Document& open, bool isForAll) : open_(open), isForAll_(isForAll) {
+        if (isForAll)
+            lost_ = CloudService::recoverableDesigns();
+    }
 
     std::vector<NewerWork> run() {
         way_ = {isForAll_ ? DesignStates::get()->shownName(open_) : IString()};
@@ -61,6 +63,10 @@ private:
             if (isForAll_ && isRow && !EarlierVersions::isPinned(*link))
                 lookAtSource(link, version);
         }
+        if (!isRow && lost_.contains(ToHString(component.lineageId())) && !component.isRecoveredFile() &&
+            !EarlierVersions::isPinned(*link) &&
+            !EarlierVersions::isBesideWorkingCopy(toPath(component.path())))
+            lookAtSource(link, ToHString(component.lineageId()));
         lookAt(component);
         way_.pop_back();
     }
@@ -92,7 +98,6 @@ private:
             for (const HString& version : link->keptVersions()) {
                 if (Store::lineageOf(version) != source)
                     lookForDeleted(link, version);
-                lookForLost(link, version);
                 // If the source itself is newer, it may have been updated meanwhile.
                 if (overtaken.empty())
                     lookInside(version, source);
@@ -121,25 +126,19 @@ private:
     /// Looks for work that can't be shown, since the service doesn't have it or never will.
     void lookAtSource(const Link& link, const HString& urn) {
         if (const IString lacking = CloudService::whatProjectLacks(urn); !lacking.empty())
-            add(NewerWork::store, link, urn, lacking);
+            add(showsLost(*link) ? NewerWork::recover : NewerWork::store, link, urn, lacking);
         lookForDeleted(link, urn);
+    }
+    /// Geometry from a version that the service has lost names only the lineage.
+    static bool showsLost(const LinkInfo& link) {
+        return std::ranges::any_of(link.keptVersions(), [](const HString& kept) {
+            return !Store::isVersionId(kept) && CloudService::canRecoverNewest(kept);
+        });
     }
     void lookForDeleted(const Link& link, const HString& urn) {
         const DesignState state = DesignStates::get()->of(Store::lineageOf(urn));
         if (state.has(DesignState::deletedConfiguration))
             add(NewerWork::replace, link, urn, state.reason());
-    }
-
-    /// For geometry from a version that the service has lost, `urn` is the lineage.
-    void lookForLost(const Link& link, const HString& urn) {
-        if (Store::isVersionId(urn) || !CloudService::canRecoverNewest(urn))
-            return;
-        add(NewerWork::store, link, urn,
-            StringTable::getLocalizedString("KsData", "VersionToRecover",
-                                            "Its project has lost the version that is shown. To get it back, "
-                                            "choose Recover Documents in the File menu."));
-        if (urn != ToHString(link->lineageId()))
-            found_.back().way.push_back(found_.back().name);
     }
 
     /// `urn` is the version that is shown, or the lineage.
@@ -153,6 +152,7 @@ private:
 
     const Document& open_;
     const bool isForAll_;
+    std::set<HString> lost_;
     std::vector<IString> way_;
     std::set<const Document*> seen_;
     std::set<HString> seenVersions_;

@@ -12,8 +12,10 @@ struct NewerWork {
         update,
         /// A design in between has taken older geometry. It has to be updated and saved first.
         updateBetween,
-        /// It isn't in its project yet.
+        /// It isn't in its project yet, or the project has lost it.
         store,
+        /// The project has lost it, but the open design shows it.
+        recover,
         /// The design is a configuration that was deleted from its table, so it will never change.
         replace,
         /// The user has chosen the older version, the whole design is an earlier version, or the source is

@@ -6,6 +6,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -13,6 +14,7 @@
 #include <charconv>
 #include <map>
 #include <mutex>
+#include <set>
 
 #include <QtCore/QByteArray>
 
@@ -56,12 +58,14 @@ HString fullName(const File& file) {
     return file.name() + "." + file.extension();
 }
 
-/// The files that the user has made in each recording or replay, in their order.
-class MadeFiles : private LocalServiceEventSite {
+/// The files that the user has made in each recording or replay, in their order. A file that is uploaded
+/// belongs to the one in which it was queued, since it may arrive much later.
+class MadeFiles : private LocalServiceEventSite, private CloudFileStoreEventSite {
 public:
     MadeFiles() {
-        listenOnAnyThread();
+        LocalServiceEventSite::listenOnAnyThread();
         LocalServiceEventSource::get()->subscribe(this);
+        CloudFileStoreEventSource::get()->subscribe(this);
     }
     /// Those of the present recording or replay.
     std::vector<HString> ids() {
@@ -70,22 +74,31 @@ public:
     }
 
 private:
+    void documentQueued(CloudFileStoreEvent& event) override {
+        const HString id = ToHString(event.lineageUri);
+        if (const auto item = LocalService::get()->item(id); !item || item->tipVersion == 0)
+            add(id);
+    }
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override {
-        if (event.kind != LocalServiceEvent::version || event.action != LocalServiceEvent::added ||
-            Store::numberOfVersion(event.id) != 1 || event.userId != LocalService::get()->currentUserId())
-            return;
+        if (event.kind == LocalServiceEvent::version && event.action == LocalServiceEvent::added &&
+            Store::numberOfVersion(event.id) == 1 && event.userId == LocalService::get()->currentUserId())
+            add(event.placeId);
+    }
+    void add(const HString& id) {
         const std::lock_guard lock(mutex_);
-        ids_[TranscriptMgr::get()->runNumber()].push_back(event.placeId);
+        if (known_.insert(id).second)
+            ids_[TranscriptMgr::get()->runNumber()].push_back(id);
     }
 
     std::mutex mutex_;
+    std::set<HString> known_;
     std::map<int, std::vector<HString>> ids_;
 };
 auto& history = *new MadeFiles;
 
-/// The files of this name that the present recording or replay has made, and that are in the folder. A file
-/// whose name is taken gets a number, and its copy another one, as in "Lamp (2) (3).v3d". So these don't
-/// count.
+/// The files of this name that the present recording or replay has made, and that are in the folder or on
+/// their way there. A file whose name is taken gets a number, and its copy another one, as in
+/// "Lamp (2) (3).v3d". So these don't count.
 std::vector<std::shared_ptr<File>> madeFiles(const Folder& folder, const HString& name) {
     const auto withoutNumbers = [](HString text) {
         const auto dot = text.rfind('.'), numbers = text.find(" (");
@@ -94,7 +107,9 @@ std::vector<std::shared_ptr<File>> madeFiles(const Folder& folder, const HString
     const HString common = withoutNumbers(name);
     std::vector<std::shared_ptr<File>> files;
     for (const HString& id : history.ids()) {
-        const auto file = Browser::get()->getFileById(id);
+        auto file = Browser::get()->getFileById(id);
+        if (!file)
+            file = waitingFile(id);
         if (file && file->record()->folderId == folder.id() && !file->record()->trashed &&
             withoutNumbers(fullName(*file)) == common)
             files.push_back(file);

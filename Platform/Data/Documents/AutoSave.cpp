@@ -86,6 +86,9 @@ Status write(const Record& record) {
     node["unchanged"] = info.isUnchanged;
     node["onlyViewed"] = info.isOnlyViewed;
     node["converts"] = info.converts;
+    node["movedFrom"] = info.movedFrom;
+    for (const HString& save : info.movedSaves)
+        node["movedSaves"].push_back(save);
     node["reference"] = record.isReference;
     node["base"] = record.base;
     return FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
@@ -104,6 +107,9 @@ void removeUnfinishedCopies(const fs::path& folder) {
 
 Record read(const fs::path& copy) {
     const JSONNode node = readJSONFile(recordOf(copy));
+    std::vector<HString> movedSaves;
+    for (const JSONRef& save : node["movedSaves"].children())
+        movedSaves.push_back(save.asHString());
     return {{.autoSavedFile = ToIString(copy),
              .oriSourceFile = ToIString(fromStoredPath(node["original"].asHString())),
              .fileName = node["name"].asIString(ToIString(copy.stem())),
@@ -123,7 +129,9 @@ Record read(const fs::path& copy) {
              .isLostVersion = node["lostVersion"].asBool(),
              .isUnchanged = node["unchanged"].asBool(),
              .isOnlyViewed = node["onlyViewed"].asBool(),
-             .converts = node["converts"].asHString()},
+             .converts = node["converts"].asHString(),
+             .movedFrom = node["movedFrom"].asHString(),
+             .movedSaves = std::move(movedSaves)},
             node["reference"].asBool(),
             node["base"].asHString()};
 }
@@ -352,15 +360,13 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
 
     const IString name = DesignStates::get()->shownName(*document);
     const auto hub = hubOf(document);
+    const AutoSavedFileInfo former = read(toPath(file)).info;
     auto backup = std::make_shared<Backup>();
     backup->document = document;
     backup->changeCount = document->changeCount();
     backup->status = DesignFile::check(*document);
-    // With thousands of components, each of these two steps takes a while, so the window is painted in
-    // between. If a timer changes the design then, it gets another copy, because of the earlier
-    // `changeCount`.
-    if (document->linkMgr()->hasLinks())
-        LongWork::InSteps(IString()).goOn();
+    // If a timer changes the design meanwhile, it gets another copy, because of the earlier `changeCount`.
+    DesignFile::paintBetweenSteps(*document);
     backup->package = DesignFile::pack(*document, file);
     backup->record = {{.autoSavedFile = file,
                        .oriSourceFile = document->path(),
@@ -375,7 +381,9 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .docHubName = hub ? ToIString(hub->name()) : IString(),
                        .isUnchanged = !document->isDirty(),
                        .isOnlyViewed = document->isDirty() && StepOrder::areOfView(*document),
-                       .converts = read(toPath(file)).info.converts},
+                       .converts = former.converts,
+                       .movedFrom = former.movedFrom,
+                       .movedSaves = former.movedSaves},
                       document->openedForReference(),
                       document->base()};
     return backup;

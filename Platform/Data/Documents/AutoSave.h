@@ -35,6 +35,10 @@ struct AutoSavedFileInfo {
     /// For a configured design that its project has lost: the standard design that it had converted, and
     /// which the project has again.
     HString converts;
+    /// For a design that its project has lost, as in its cached record: the design whose changes it got,
+    /// since these could only be saved elsewhere, and the ids of the refused saves that it contains.
+    HString movedFrom;
+    std::vector<HString> movedSaves{};
 
     /// Whether this is a configuration that the project has lost, and `design` its configured design.
     bool isLostConfigurationOf(const HString& design) const;

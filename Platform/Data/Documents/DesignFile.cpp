@@ -401,26 +401,26 @@ Status DesignFile::check(const Document& document) {
                                "LIMIT");
 }
 
+void DesignFile::paintBetweenSteps(const Document& document) {
+    if (isUIThread() && document.isOpen() && document.linkMgr()->hasLinks())
+        LongWork::InSteps(IString()).goOn();
+}
+
 bool DesignFile::write(Document& document, const IString& path, Status& status) {
     const IString title = text("SavingDesign", "Saving ") + document.displayName();
-    // With thousands of components, each step takes a while, so the window is painted between them.
-    const auto goOn = [&] {
-        if (isUIThread() && document.isOpen() && document.linkMgr()->hasLinks())
-            LongWork::InSteps(title).goOn();
-    };
     // Timers still run while the window waits, and one of them may change the design. Then the file is
     // written again, since the caller expects it to contain the current state.
     for (;;) {
-        goOn();
+        paintBetweenSteps(document);
         const auto changes = document.changeCount();
         if (const Status unreadable = check(document); unreadable.isError()) {
             status += unreadable;
             return false;
         }
         Drawings drawings;
-        goOn();
+        paintBetweenSteps(document);
         const auto package = pack(document, path, &drawings);
-        goOn();
+        paintBetweenSteps(document);
         bool saved = false;
         LongWork::run(
             title, [&](Progress&) { saved = save(*package, status, document.isCloud()); },

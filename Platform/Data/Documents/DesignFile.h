@@ -23,6 +23,9 @@ public:
     /// Writes a design. One that could not be read again is refused before the old file is replaced.
     static bool write(Document& document, const IString& path, Status& status);
     static Status check(const Document& document);
+    /// Keeps the window painted during a save. It is called between the steps, since each of them takes a
+    /// while with thousands of components.
+    static void paintBetweenSteps(const Document& document);
     /// The two steps of writing. The package holds the design as it is now, and can be saved on any thread.
     /// Without the previews of an open design, since recovery copies don't need them and drawing takes long.
     /// `toBeStored` says that the file will be uploaded, so its hash is computed in the background.

@@ -299,15 +299,36 @@ static void saveBeside(const Document& holder, Document* component, Status& stat
     component->saveAs(ToIString(fileNamed(Store::freeName(name, isTaken))), status);
 }
 
+/// Returns an error if the folder of an ordinary file was renamed, or its disk was removed.
+static Status checkFolderOf(const Document& document) {
+    const auto file = toPath(document.path());
+    Status status = FileUtil::checkFolder(file);
+    // What is saved in the place of a removed disk would be hidden when the disk is back.
+    std::error_code error;
+    if (!std::filesystem::exists(file, error) && std::filesystem::is_empty(file.parent_path(), error))
+        status.addError(text("FolderIsEmpty",
+                             "The file has gone, and its folder is empty. If it was on a disk that was "
+                             "removed, connect that again. Or use Save As: ") +
+                        document.path());
+    return status;
+}
+
+/// Whether a component needs a file beside a new file of its assembly, since it has none yet, or its folder
+/// has gone.
+static bool lacksPlace(const Document& component, const Document& assembly) {
+    return component.path().empty() ||
+           (!assembly.isCloud() && Utility::isPlainFile(component) && checkFolderOf(component).isError());
+}
+
 /// Gives a component that was created in place, or whose folder has gone, a file in the folder of its
 /// assembly, and makes the links of the designs that show it lead there.
 static bool saveMadeInPlace(Document* component, const std::vector<Document*>& holders, Status& status) {
     const auto isItsAssembly = [&](const Document* holder) {
-        return !holder->path().empty() &&
+        return !lacksPlace(*holder, *holders.back()) &&
                std::ranges::any_of(holder->linkMgr()->allLinkInfos(),
                                    [&](const auto& link) { return link.second->toDocument() == component; });
     };
-    // The assembly may be a new component, too.
+    // The assembly may be a component without a place, too.
     const auto found = std::ranges::find_if(holders, isItsAssembly);
     const Document& assembly = found == holders.end() ? *holders.back() : **found;
     if (component->parentFolderUrn().empty() && !assembly.isCloud() && !assembly.path().empty()) {
@@ -353,14 +374,16 @@ static void noteShownVersions(const Document& holder) {
     }
 }
 
-/// Stores which saves of its components a file of this computer shows that are still on their way. If their
-/// project refuses them, it finds them where the user saves them instead.
+/// Stores which saves of its components the design shows that are still on their way. If their project
+/// refuses them, a file of this computer and a recovered design find them where the user saves them instead.
 static void noteAwaitedSaves(const Document& holder) {
+    const auto* const store = CloudService::CloudFileStore::get();
     for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
         const Document* const shown = link->toDocument();
-        const auto waiting = shown && shown->isCloud()
-                                 ? CloudService::CloudFileStore::get()->queuedFiles(toPath(shown->path()))
-                                 : std::vector<CloudService::QueueItem>();
+        const auto waiting =
+            shown && shown->isCloud() && store->isLineageQueued(ToHString(shown->lineageId()))
+                ? store->queuedFiles(toPath(shown->path()))
+                : std::vector<CloudService::QueueItem>();
         const IString save = waiting.empty() ? IString() : ToIString(waiting.back().id);
         if (shown && save != link->attributeValue(LinkUtility::AwaitedSaveAttribute))
             link->attributeValue(LinkUtility::AwaitedSaveAttribute, save);
@@ -428,29 +451,31 @@ static bool hasComponentsInProjects(const std::vector<Document*>& saved, Status&
     return names.empty();
 }
 
-/// Returns an error if the folder of an ordinary file was renamed, or its disk was removed.
-static Status checkFolderOf(const Document& document) {
-    const auto file = toPath(document.path());
-    Status status = FileUtil::checkFolder(file);
-    // What is saved in the place of a removed disk would be hidden when the disk is back.
-    std::error_code error;
-    if (!std::filesystem::exists(file, error) && std::filesystem::is_empty(file.parent_path(), error))
-        status.addError(text("FolderIsEmpty",
-                             "The file has gone, and its folder is empty. If it was on a disk that was "
-                             "removed, connect that again. Or use Save As: ") +
-                        document.path());
-    return status;
+/// Components whose files have gone are only in the program now. So they count as changed, and a new file of
+/// their assembly doesn't lose them. If the folder of all was renamed, the new file finds them in it.
+static void markLostComponents(Document* assembly, const IString& path) {
+    const auto folder = toPath(assembly->path()).parent_path();
+    std::error_code ignored;
+    for (Document* const component : Utility::getTopologicallySortedChildren(assembly)) {
+        const auto file = toPath(component->path());
+        if (Utility::isPlainFile(*component) && !std::filesystem::exists(file, ignored) &&
+            DesignFile::readLineage(
+                ToIString(toPath(path).parent_path() / file.lexically_relative(folder))) !=
+                ToHString(component->lineageId()))
+            component->markChange();
+    }
 }
 
 /// Refuses to replace ordinary files that were changed since they were opened, since they have no history.
 /// The commands that save ask the user before. Also refuses to create the folder of a file again, after it
-/// was renamed or its disk was removed.
-static bool mayReplaceFiles(const std::vector<Document*>& saved, Status& status) {
+/// was renamed or its disk was removed, unless a new assembly keeps what was in it.
+static bool mayReplaceFiles(const std::vector<Document*>& saved, bool byNewAssembly, Status& status) {
     Status own;
     for (const Document* document : saved) {
         if (!Utility::isPlainFile(*document))
             continue;
-        own += checkFolderOf(*document);
+        if (!byNewAssembly)
+            own += checkFolderOf(*document);
         if (!document->isCloud() && document->isOvertaken())
             own.addError(text("FileHasNewerChanges",
                               "The file has changes that the open design lacks. Use Save As to keep both: ") +
@@ -494,6 +519,10 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
     }
     if (!onDisk_ && belongsToOther(path_, this, status))
         return false;
+    DesignFile::paintBetweenSteps(*this);
+    const bool isNewFile = !onDisk_ && !isCloud();
+    if (isNewFile)
+        markLostComponents(this, path_);
     const auto savable = Utility::getSavableDocuments(this, asLatest);
     // If the design is unchanged and can't be saved, its components are saved without it.
     const bool savesItself = !savable.empty() && savable.back() == this;
@@ -503,13 +532,13 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
         return false;
     }
     if (!keepsItsComponents(this, status) || !hasComponentsInProjects(savable, status) ||
-        !mayReplaceFiles(savable, status))
+        !mayReplaceFiles(savable, isNewFile, status))
         return false;
     for (const Document* document : savable)
         noteShownVersions(*document);
     const auto save = [&](Document* document) {
         followNewVersion(document, savable);
-        if (document->path_.empty())
+        if (lacksPlace(*document, *this))
             return saveMadeInPlace(document, savable, status);
         DocumentEvent before(document, Event::before, request);
         DocumentEventSource::get()->fireDocumentPreSave(before);
@@ -546,19 +575,19 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
 bool Document::saveAs(const IString& path, Status& status) {
     if (belongsToOther(path, this, status))
         return false;
-    auto components = Utility::getSavableDocuments(this);
-    std::erase(components, this);
     if (!keepsItsComponents(this, status))
         return false;
+    if (!isCloud())
+        markLostComponents(this, path);
+    auto components = Utility::getSavableDocuments(this);
+    std::erase(components, this);
     auto holders = components;
     holders.push_back(this);
     // Components that are new, or whose folder has gone, get their files beside the new one.
     const IString pathBefore = std::exchange(path_, path);
     const bool areSaved = std::ranges::all_of(components, [&](Document* component) {
-        const bool isGone =
-            !isCloud() && Utility::isPlainFile(*component) && checkFolderOf(*component).isError();
-        return component->path_.empty() || isGone ? saveMadeInPlace(component, holders, status)
-                                                  : component->save(status);
+        return lacksPlace(*component, *this) ? saveMadeInPlace(component, holders, status)
+                                             : component->save(status);
     });
     path_ = pathBefore;
     if (!areSaved)
@@ -584,8 +613,7 @@ bool Document::write(const IString& path, Status& status) {
         AssetEvent event(asset.get(), Event::before);
         AssetEventSource::get()->fireAssetSaving(event);
     }
-    if (!isCloud())
-        noteAwaitedSaves(*this);
+    noteAwaitedSaves(*this);
     const bool written = DesignFile::write(*this, path, status);
     documentSaving(false);
     return written;

@@ -227,7 +227,9 @@ Document* DocumentMgr::openLoaded(const StrongRef<Document>& document, bool noUI
     DocumentEvent half(opened, Event::after);
     half.relationshipGraph(graph);
     DocumentEventSource::get()->fireDocumentHalfOpened(half);
-    if (openReferences(*opened, path, status) && opened->isOpen())
+    if (!CloudService::CloudFileStore::get()->isCloudFile(toPath(path)))
+        status += EarlierVersions::fetchComponentsOf(*opened);
+    if (!LongWork::wasCancelled(status) && openReferences(*opened, path, status) && opened->isOpen())
         return opened;
     // `close` fails if the user has already closed the design while a damaged reference was fetched again.
     if (!opened->close()) {

@@ -309,6 +309,10 @@ int BrowserModel::rowCount(const QModelIndex& parent) const {
     return parent.column() > 0 ? 0 : int(node(parent)->read().size());
 }
 
+bool BrowserModel::isRead(const QModelIndex& parent) const {
+    return node(parent)->isRead;
+}
+
 bool BrowserModel::hasChildren(const QModelIndex& parent) const {
     return parent.column() <= 0 && node(parent)->hasChildren();
 }

@@ -38,6 +38,8 @@ public:
     QModelIndex index(int row, int column, const QModelIndex& parent = {}) const override;
     QModelIndex parent(const QModelIndex& index) const override;
     int rowCount(const QModelIndex& parent = {}) const override;
+    /// Whether the rows below were read, as those of each open branch are.
+    bool isRead(const QModelIndex& parent) const;
     int columnCount(const QModelIndex& = {}) const override { return columns; }
     bool hasChildren(const QModelIndex& parent = {}) const override;
     QVariant data(const QModelIndex& index, int role) const override;

@@ -170,12 +170,14 @@ private:
             selectionModel()->setCurrentIndex(selected.back(), QItemSelectionModel::NoUpdate);
     }
 
+    /// Asks `isExpanded` only about branches that were read, since that takes long for thousands of rows.
+    bool isOpen(const QModelIndex& index) const { return model_.isRead(index) && isExpanded(index); }
     QStringList openBranches() const {
         QStringList open;
         const std::function<void(const QModelIndex&)> collect = [&](const QModelIndex& parent) {
             for (int row = 0; row < model_.rowCount(parent); ++row) {
                 const QModelIndex index = model_.index(row, 0, parent);
-                if (isExpanded(index)) {
+                if (isOpen(index)) {
                     open << model_.key(index);
                     collect(index);
                 }
@@ -211,7 +213,7 @@ private:
         int levels = 0;
         for (int row = 0; row < model_.rowCount(parent); ++row) {
             const QModelIndex index = model_.index(row, 0, parent);
-            levels = std::max(levels, isExpanded(index) ? levelsBelow(index) : 0);
+            levels = std::max(levels, isOpen(index) ? levelsBelow(index) : 0);
         }
         return levels + 1;
     }

@@ -1,5 +1,6 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -127,7 +128,10 @@ bool shows(const Ks::Document& design, const Ks::Document& wanted, bool orDid) {
     return false;
 }
 
-void tellOlderInserted(const Ks::Document& component, const Ks::Status& why) {
+void tellOlderInserted(const Ks::Document& component, const Ks::Status& why, Ks::Status& status) {
+    // Nobody reads the message while a script runs.
+    if (Ks::TextCommandMgr::get()->runningTextCmds())
+        status.addWarning(Ks::DesignStates::get()->shownName(component) + L": " + why.toString());
     const Ks::IString what =
         (boost::wformat(text("InsertedOlder", "<b>%1%</b> was inserted without the newest changes.")) %
          Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(component)))
@@ -201,7 +205,7 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
                 ? nullptr
                 : openComponent(context, Ks::ToIString(configuration), into, status);
         if (inserted && !lacks.empty())
-            tellOlderInserted(*inserted, Ks::StatusCode::makeError(lacks));
+            tellOlderInserted(*inserted, Ks::StatusCode::makeError(lacks), status);
         return inserted;
     }
     // There is only one link to each design. If it belongs to derived bodies, it can't show a component.
@@ -213,8 +217,13 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
         return nullptr;
     }
     if (!component || !shows(*component, *into, true)) {
+        if (const Ks::IString lost = component && !Ks::LinkUtility::isVersionURI(pathOrUrn)
+                                         ? Ks::CloudService::lostWork(Ks::ToHString(component->lineageId()))
+                                         : Ks::IString();
+            !lost.empty())
+            whyOlder.addError(lost);
         if (component && whyOlder.isError())
-            tellOlderInserted(*component, whyOlder);
+            tellOlderInserted(*component, whyOlder, status);
         return component;
     }
     const Ks::IString circle =

@@ -243,7 +243,7 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
     };
     const auto notStored = [&] {
         return text("ReferencesNotStored", "All references that can be had are up to date, except these:") +
-               listed({Ks::NewerWork::store, Ks::NewerWork::replace});
+               listed({Ks::NewerWork::store, Ks::NewerWork::recover, Ks::NewerWork::replace});
     };
     // Without a connection, the program doesn't know what others have saved.
     if (CloudFileStore::get()->isOffline())
@@ -267,7 +267,7 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
                    "These designs contain parts of others that have newer changes. To update one, open it in "
                    "its own tab, choose Update References there, and save it:") +
                listed({Ks::NewerWork::updateBetween});
-    if (any(Ks::NewerWork::store) || any(Ks::NewerWork::replace))
+    if (any(Ks::NewerWork::store) || any(Ks::NewerWork::recover) || any(Ks::NewerWork::replace))
         return notStored();
     return Ks::MissingXRefUtil::missingLinks(document, true).empty()
                ? text("ReferencesUpToDate", "All references are up to date already.")
@@ -342,7 +342,8 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     if (!isClick && isRefused)
         status.addError(whatStaysOld(*kept, left));
     const auto isNews = [](const Ks::NewerWork& each) {
-        return each.remedy == Ks::NewerWork::updateBetween || each.remedy == Ks::NewerWork::store;
+        return each.remedy == Ks::NewerWork::updateBetween || each.remedy == Ks::NewerWork::store ||
+               each.remedy == Ks::NewerWork::recover;
     };
     if (isClick && (!anyNews || std::ranges::any_of(left, isNews))) {
         // The user may have closed the notice that offers to restore missing designs.

@@ -72,6 +72,19 @@ public:
     BoxAnswers boxAnswers;
     bool dropped = false;
 
+    /// Adds a line about what the user does in this dialog. If he has opened it himself, the line is also
+    /// written when a script or another command ends the dialog and takes what he was still typing: a replay
+    /// of theirs can't know that.
+    void writeStep(const Ks::IString& line, const BoxAnswers& boxes = {}) const {
+        auto* const transcripts = Ks::TranscriptMgr::get();
+        if (isWritten_ && !transcripts->replaying()) {
+            writeAnswers(boxes);
+            transcripts->write(line);
+        } else {
+            Line(line, boxes);
+        }
+    }
+
 private:
     bool onCreateTextCommandTranscriptEntry(Ks::IString& line) override {
         const CommandContext& context = command.commandContext();
@@ -90,7 +103,7 @@ private:
             return held->emplace_back(line, boxAnswers), false;
         if (recorded)
             writeAnswers(boxAnswers);
-        return recorded;
+        return isWritten_ = recorded;
     }
 
     /// Without an open design, a command like Undo does nothing. In a replay, it would change a design of the
@@ -103,6 +116,7 @@ private:
 
     /// What applied before the command ran counts, too: Full Screen doesn't any more when it is done.
     const bool lackedDesign_;
+    bool isWritten_ = false;
     std::map<const Ks::UniqueString*, std::pair<CommandContext::Argument, Ks::IString>> atBegin_;
 };
 
@@ -150,13 +164,11 @@ private:
             return;
         const bool completed = event.reason() == CommandBase::completed;
         for (const auto& input : (*found)->draggedInputs)
-            if (completed && input->enabled() && !Ks::TranscriptMgr::get()->replaying())
-                // A `Line` writes nothing while an ordinary command runs. But a replay needs the value even
-                // if such a command has ended this one.
-                Ks::TranscriptMgr::get()->write(lineOf(*input));
+            if (completed && input->enabled())
+                (*found)->writeStep(lineOf(*input));
         if (hasDialog(event.command()))
-            Line(completed ? L"Commands.Start CommitCommand" : L"Commands.Start CancelCommand",
-                 (*found)->boxAnswers);
+            (*found)->writeStep(completed ? L"Commands.Start CommitCommand" : L"Commands.Start CancelCommand",
+                                (*found)->boxAnswers);
         else if (completed)
             (*found)->writeTranscriptEntry();
         running_.erase(found);
@@ -201,12 +213,17 @@ CommandInputBase* findInput(const Ks::IString& key) {
     return input;
 }
 
+/// The input into which a text command enters a value. If a script has called it, a replay of the script does
+/// the same.
+const CommandInputBase* entered = nullptr;
+
 const Ks::TextCommandFunction setInput{
     "Commands", "SetInput", "<input> [value] Enters a value into the dialog of the running command.", "%s%s",
     [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
         CommandInputBase* const input = findInput(parameters[0]);
         if (!input || !input->enabled() || input->readOnly())
             return {1, L"No running command takes the input \"" + parameters[0] + L"\"."};
+        const auto ended = qScopeGuard([outer = std::exchange(entered, input)] { entered = outer; });
         if (!input->enter(parameters[1]))
             return {1, L"That is no value for \"" + parameters[0] + L"\"."};
         return {};
@@ -283,12 +300,16 @@ void CommandTranscript::inputChanged(const CommandInputEvent& event) {
         input.recorded() ? recorder->of(input.commandInputSet()->command()) : nullptr;
     if (!trigger)
         return;
+    const int kind = event.changeKind();
     auto& dragged = trigger->draggedInputs;
-    if (event.changeKind() == CommandInputEvent::inCanvas && !std::ranges::count(dragged, &input))
+    if (kind == CommandInputEvent::inCanvas && !std::ranges::count(dragged, &input))
         dragged.push_back(&input);
-    else if (event.changeKind() == CommandInputEvent::inDialog ||
-             event.changeKind() == CommandInputEvent::toolbarOfTable)
+    if (kind != CommandInputEvent::inDialog && kind != CommandInputEvent::toolbarOfTable)
+        return;
+    if (&input == entered)
         Line{lineOf(input)};
+    else
+        trigger->writeStep(lineOf(input));
 }
 
 Ks::IString CommandTranscript::textOf(const std::vector<Ks::StrongRef<Ks::Selection>>& selections) {

@@ -5,6 +5,7 @@
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
 
 namespace {
 
@@ -129,6 +130,67 @@ TEST(CommandTranscripts, BeginByThemselvesWithTheCommandThatOpensADesign) {
     Ks::GeneralOptionGroup::get()->autoRecordScript(false);
     EXPECT_EQ(*Ks::FileUtil::readTextFile(Ks::PathInfo::logDirectory() / "session.txt"),
               "// /Rig.v3d\nCommands.Start \"Opening\" \"text\" \"string::open\"\n");
+}
+
+/// Has a dialog for a number.
+class CountingDef : public Ku::CommandDefinition {
+public:
+    explicit CountingDef(Ku::Info* info) : CommandDefinition(info) {}
+
+    class Counting : public Ku::InteractiveCommand {
+    public:
+        explicit Counting(Ku::CommandDefinition* definition)
+            : InteractiveCommand(definition, Ku::CommandContext::emptyContext()) {
+            createCommandInputs();
+        }
+        Ku::CommandInputSet* onCreateCommandInputs() override {
+            static Ku::Info info{L"count", L"Count"};
+            auto* const set = Ku::CommandInputSet::make(this);
+            Ku::LinearCountCommandInput::make(set, 1, &info);
+            return set;
+        }
+    };
+    std::unique_ptr<Ku::CommandBase> onCreateCommand(const Ku::CommandContext&) override {
+        return std::make_unique<Counting>(this);
+    }
+};
+
+/// Opens the dialog and types a number, but doesn't press Return. With 0, types nothing.
+void openAndType(int number) {
+    Ku::CommandMgr::get()->executeCommand(L"Counting", Ku::CommandContext());
+    auto* const command = Ku::InteractiveCommandBaseUtil::activeInteractiveCommand();
+    auto* const count = Ks::query<Ku::LinearCountCommandInput>(command->commandInputSet()->find(L"count"));
+    if (number > 0)
+        command->getCmdUIData()->takeTyped = [=] { count->change(number, Ku::CommandInputEvent::inDialog); };
+}
+
+TEST(CommandTranscripts, KeepWhatTheUserHasTypedWhenAScriptEndsHisDialog) {
+    Ku::Info countingInfo(L"Counting", L""), noteInfo(L"Note", L"");
+    const CountingDef counting(&countingInfo);
+    const NoteDef note(&noteInfo);
+    const std::string start = "Commands.Start \"Counting\"\n", commit = "Commands.Start CommitCommand\n";
+    const struct {
+        bool isUsers;
+        int typed;
+        const char* script;
+        std::string lines;
+    } cases[]{
+        {true, 7, "kvn.Commands.Start('Note')", start + "Commands.SetInput \"count\" \"7\"\n" + commit},
+        {true, 0, "kvn.Commands.SetInput('count', 5); kvn.Commands.Start('Note')", start + commit},
+        {false, 0,
+         "kvn.Commands.Start('Counting'); kvn.Commands.SetInput('count', 5); kvn.Commands.Start('Note')",
+         ""}};
+    for (const auto& each : cases) {
+        const auto file = Tests::newFolder() / "steps.txt";
+        ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(file).isOk());
+        if (each.isUsers)
+            openAndType(each.typed);
+        Ks::Status status;
+        Ks::PythonManager::get()->runScript(std::string("import kvn\n") + each.script, status);
+        EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+        Ks::TranscriptMgr::get()->endRecording();
+        EXPECT_EQ(*Ks::FileUtil::readTextFile(file), each.lines) << each.script;
+    }
 }
 
 }  // namespace

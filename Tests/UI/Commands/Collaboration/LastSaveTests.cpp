@@ -219,6 +219,40 @@ TEST_F(LastWork, OnAComponentIsNeededForAVersionOfItsAssembly) {
     }
 }
 
+TEST_F(LastWork, IsMissedWhereverItsProjectHasLostIt) {
+    Document* const pin = design("Pin");
+    const HString lineage = ToHString(pin->lineageId()), rack = ToHString(design("Rack", {pin})->lineageId());
+    Document* const old = design("Old Rack", {pin});
+    for (const auto& [name, link] : old->linkMgr()->allLinkInfos())
+        EarlierVersions::pin(*link, Store::versionId(lineage, 1));
+    save(old);
+    closeAll();
+    // As the sign-in leaves it after an older backup was put back.
+    const auto cached = store->fileById(lineage);
+    AutoSavedFileInfo copy = CloudService::recoveryOf(*cached);
+    copy.isLostVersion = true;
+    ASSERT_TRUE(keepForRecovery(cached->localPath, copy).isOk());
+    const HString insert = "Commands.Start VeltraImportCommand DashboardImportFile string::";
+    struct Act {
+        HString opened, line;
+    };
+    for (const auto& [opened, line] :
+         {Act{"", "Document.Derive Pin"}, Act{"", "Document.Derive Rack"}, Act{"", insert + lineage},
+          Act{"", insert + rack}, Act{rack, "KuCommands.NewDrawingFromDesignCmd"},
+          Act{rack, "Commands.Start XRefsBUComputeCmd"},
+          Act{"", "Commands.Start CreateVersionCommand" + naming(rack)}}) {
+        SCOPED_TRACE(line);
+        opened.empty() ? newDesign(L"New") : open(opened);
+        const auto result = attempt(line);
+        EXPECT_THAT(ToHString(result.message + result.status.toString()),
+                    testing::HasSubstr("Its project has lost the last save"));
+        closeAll();
+    }
+    EXPECT_THAT(ToHString(CloudService::whatProjectLacks(rack)), testing::HasSubstr("Pin: Its project"));
+    newDesign(L"New");
+    run("Document.Derive \"Old Rack\"");
+}
+
 TEST_F(LastWork, OpeningMeansTheNewestWorkOrExactlyOneVersion) {
     for (const State state : states) {
         SCOPED_TRACE(stateNames[state]);

@@ -102,6 +102,26 @@ protected:
             documents->document(0)->close();
     }
 
+    /// Copies the data of all projects.
+    std::filesystem::path backUp() {
+        waitForUploads();
+        service.close();
+        const std::filesystem::path backup = newFolder() / "service";
+        std::filesystem::copy(serviceFolder(), backup, std::filesystem::copy_options::recursive);
+        EXPECT_TRUE(service.open().isOk());
+        return backup;
+    }
+    /// Closes all designs, replaces the projects by the backup, and signs in again.
+    void putBack(const std::filesystem::path& backup) {
+        waitForUploads();
+        closeAll();
+        service.close();
+        std::filesystem::remove_all(serviceFolder());
+        std::filesystem::copy(backup, serviceFolder(), std::filesystem::copy_options::recursive);
+        EXPECT_TRUE(service.open().isOk());
+        Ks::CloudService::CloudFileStore::get()->authenticate();
+    }
+
     std::vector<Ks::HString> names(const Ks::HString& folderId) const {
         std::vector<Ks::HString> found;
         for (const Ks::Store::Item& item : service.items(folderId))
@@ -119,6 +139,9 @@ protected:
     }
 
     const Ks::HString home = ownProject().rootFolderId;
+
+private:
+    static std::filesystem::path serviceFolder() { return Ks::PathInfo::userDataDirectory() / "service"; }
 };
 
 }  // namespace Tests

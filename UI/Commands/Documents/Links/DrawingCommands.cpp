@@ -1,6 +1,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -164,8 +165,10 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
     for (const auto& each : shown) {
         version = Ks::LinkedDesigns::savedVersion(*each, &status);
         if (version.empty())
-            break;
+            return {};
     }
+    if (!Ks::EarlierVersions::isEarlierVersion(*design))
+        status += Ks::LinkedDesigns::checkIsStored(Ks::ToHString(design->lineageId()));
     return version;
 }
 

@@ -95,21 +95,6 @@ bool isStillOpen(const Ks::Document& document, Ks::Status& status) {
     return document.isOpen();
 }
 
-/// Downloads components that are still in their project, when an assembly was saved from there to this
-/// computer.
-void fetchFromProjects(const Ks::Document& document) {
-    std::vector<Ks::HString> versions;
-    for (const auto& link : missingLinks(document)) {
-        if (const auto item = Ks::LocalService::get()->item(Ks::ToHString(link->lineageId())))
-            versions.push_back(item->tipVersionId());
-    }
-    if (versions.empty() || !Ks::OfflineFileCache::get()->isOnline() ||
-        Ks::CloudService::CloudFileStore::get()->downloadVersions(versions).isError())
-        return;
-    Ks::Status gaps;  // links that are still missing are handled by the caller
-    document.linkMgr()->resolve(gaps);
-}
-
 /// Leads the link to its design if that lies beside the file that the user has chosen for another link, since
 /// components are often moved together.
 bool findBeside(const Ks::IString& chosen, Ks::LinkInfo& link) {
@@ -126,9 +111,6 @@ bool findBeside(const Ks::IString& chosen, Ks::LinkInfo& link) {
 /// Lets the user choose replacements for missing designs of a local file. Returns false when a required one
 /// is still missing.
 bool replaceMissing(Ks::Document* document, Ks::Status& status) {
-    fetchFromProjects(*document);
-    if (!isStillOpen(*document, status))
-        return false;
     Ks::IString replacement;
     for (const auto& link : missingLinks(*document)) {
         if (findBeside(replacement, *link))

@@ -62,10 +62,9 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
     document->onDisk(!original.empty());
     document->setDocumentNameSilently(copy.fileName);
     document->parentFolderUrn(ToIString(copy.docFolderUrn));
-    // A copy without a lineage becomes a design of its own. Its file may still contain the lineage of another
-    // design, and links to that would lead to this document.
-    if (copy.lineageID.empty())
-        document->lineageId(ToIString(Store::newLineageId()));
+    // The copy can become a design of its own. Its file may still contain the lineage of another design, and
+    // links to that would lead to this document.
+    document->lineageId(ToIString(copy.lineageID.empty() ? Store::newLineageId() : copy.lineageID));
     AutoSaveController::get()->autoSavedFileOpened(document, copy.autoSavedFile);
     syncCloudDocProperties(document, copy);
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos())

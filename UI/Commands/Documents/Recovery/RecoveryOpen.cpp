@@ -90,7 +90,7 @@ void awaitArrival(const Ks::HString& lineage) {
 void fetchInserted(const Ks::IString& recoveryFile) {
     if (!Ks::CloudBrowser::Browser::get()->isOnline())
         return;
-    for (const auto& link : Ks::LinkMgr::readLinksFromDisk(recoveryFile)) {
+    for (const auto& link : Ks::CloudService::linksOf(recoveryFile)) {
         const Ks::HString lineage = Ks::ToHString(link->lineageUrn());
         const auto file = Ks::CloudService::CloudFileStore::get()->fileById(lineage);
         std::error_code ignored;
@@ -343,7 +343,7 @@ std::map<Ks::IString, Ks::AutoSavedFileInfo> shownCopies(const Ks::AutoSavedFile
     std::map<Ks::IString, Ks::AutoSavedFileInfo> shown;
     std::set<Ks::IString> seen;
     for (std::vector<Ks::IString> next{design.autoSavedFile}; !next.empty();) {
-        const auto links = Ks::LinkMgr::readLinksFromDisk(next.back());
+        const auto links = Ks::CloudService::linksOf(next.back());
         next.pop_back();
         for (const auto& link : links) {
             const Ks::HString lineage = Ks::ToHString(link->lineageId());

@@ -319,6 +319,7 @@ static void keepIdentity(const Ks::Document& recovered, Ks::JSONNode& arguments)
     if (lineage.empty() || Ks::LocalService::get()->item(lineage) || CloudFileStore::get()->fileById(lineage))
         return;
     arguments["lineage"] = lineage;
+    Ks::CloudService::noteMoved(recovered, arguments);
     if (const Ks::HString standard = Ks::CloudService::convertsAgain(recovered); !standard.empty())
         arguments["converts"] = standard;
 }

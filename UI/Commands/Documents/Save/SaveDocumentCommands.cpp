@@ -14,6 +14,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -374,6 +375,7 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
     const bool isCopy = document.isOnDisk() && document.path() != path && !isInProject(path);
     const bool leavesProject = isCopy && document.isCloud();
     const Utils::DocumentIdentity before(&document);
+    Ks::DesignFile::paintBetweenSteps(document);
     for (int i = 0; i < document.assets(); ++i)
         document.asset(i)->markDirty(true);
     if (isCopy) {

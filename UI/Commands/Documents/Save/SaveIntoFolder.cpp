@@ -44,9 +44,8 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
     }
 }
 
+using Ks::CloudService::movedFrom;
 using Ks::CloudService::movedSaves;
-/// The key of such a design that has its former lineage.
-constexpr const char* movedFrom = "movedFrom";
 /// The key of a cached design that was saved elsewhere without the user's changes to some components, since
 /// these couldn't be saved. Has their lineages, with the content of that save.
 constexpr const char* savedWithout = "savedWithout";
@@ -78,19 +77,24 @@ static bool isPlaceClosed(const Ks::HString& lineage) {
 static std::function<Ks::HString(const Ks::HString&)> awaitedSaves(const Ks::Document& document) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     const auto path = Ks::toPath(document.path());
+    const auto inFile = [&document](const Ks::HString& lineage) {
+        const auto link = document.linkMgr()->linkTo(Ks::ToIString(lineage));
+        return Ks::ToHString(link ? link->attributeValue(Ks::LinkUtility::AwaitedSaveAttribute)
+                                  : Ks::IString());
+    };
     if (const auto waiting = store->queuedFiles(path); !waiting.empty())
         return [last = waiting.back()](const Ks::HString& lineage) {
             return last.arguments["properties"]["shown"][lineage].asHString();
         };
     const auto file = store->fileByPath(path);
     if (!file)
-        return [&document](const Ks::HString& lineage) {
-            const auto link = document.linkMgr()->linkTo(Ks::ToIString(lineage));
-            return Ks::ToHString(link ? link->attributeValue(Ks::LinkUtility::AwaitedSaveAttribute)
-                                      : Ks::IString());
-        };
+        return inFile;
+    // The project can have lost the version that was recovered.
     const auto saved = Ks::Store::Composition::savedIn(file->versionUrn);
-    return [saved](const Ks::HString& lineage) { return saved.awaited(lineage); };
+    return [saved, inFile, isRecovered = document.isRecoveredFile()](const Ks::HString& lineage) {
+        const Ks::HString save = saved.awaited(lineage);
+        return save.empty() && isRecovered ? inFile(lineage) : save;
+    };
 }
 
 /// Whether the design shows the newest versions of its components. `file` is its record if it is in a

@@ -164,8 +164,8 @@ OpCode recorded(Ks::Document* document, DocumentSession* session, bool saveAs,
     if (named != saved.end()) {
         add(CyclonNewItemCmdDef::isMilestoneChecked(), L"true");
         add(CyclonNewItemCmdDef::milestoneName(), (*named)->milestone());
-        if (const Ks::IString only = onlyNamedAmong(saved); !only.empty())
-            add(Ks::UniqueString::find("extUrn"), only);
+        for (const auto& [name, lineage] : namedAmong(saved))
+            add(name, lineage);
     }
     const bool isNew = saveAs || document->path().empty();
     const OpCode result = [&save] {

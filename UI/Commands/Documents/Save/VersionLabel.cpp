@@ -61,15 +61,28 @@ void noteSavableDocuments(CommandContext* context, bool someSavable, bool someUn
                                                                                 : L"None");
 }
 
-/// Sets the milestone from the command's arguments, unless they name another design. If
+/// Whether the arguments that `namedAmong` has made name the design. Without them, they mean every design.
+bool isNamed(const Ks::Document& document, const CommandContext& context) {
+    bool isForAll = true;
+    for (const auto& [name, value] : context.argumentMap()) {
+        const auto* const lineage = std::get_if<Ks::IString>(&value);
+        if (!lineage || lineage->empty() || !name->name().starts_with("extUrn"))
+            continue;
+        if (*lineage == document.lineageUrl())
+            return true;
+        isForAll = false;
+    }
+    return isForAll;
+}
+
+/// Sets the milestone from the command's arguments, unless they name other designs. If
 /// "createVersionAction" in the design's record is its lineage, a notice confirms the milestone after the
 /// upload.
 void takeMilestoneFromArguments(CommandContext* context, Ks::Document* document) {
     if (!Ks::CloudBrowser::MilestoneCloudUtil::enabled() || !context ||
         context->argumentAsString(CyclonNewItemCmdDef::isMilestoneChecked()) != L"true")
         return;
-    const Ks::IString lineage = context->argumentAsString(argumentName("extUrn"));
-    if (!lineage.empty() && lineage != document->lineageUrl())
+    if (!isNamed(*document, *context))
         return document->milestone({});
     document->milestone(context->argumentAsString(CyclonNewItemCmdDef::milestoneName()));
     auto* const store = Ks::CloudService::CloudFileStore::get();
@@ -81,11 +94,18 @@ void takeMilestoneFromArguments(CommandContext* context, Ks::Document* document)
 
 }  // namespace
 
-Ks::IString onlyNamedAmong(const std::vector<Ks::Document*>& saved) {
-    const auto isNamed = [](const Ks::Document* each) { return !each->milestone().empty(); };
-    return saved.size() > 1 && std::ranges::count_if(saved, isNamed) == 1
-               ? (*std::ranges::find_if(saved, isNamed))->lineageUrl()
-               : Ks::IString();
+std::vector<std::pair<const Ks::UniqueString*, Ks::IString>> namedAmong(
+    const std::vector<Ks::Document*>& saved) {
+    std::vector<std::pair<const Ks::UniqueString*, Ks::IString>> named;
+    for (const Ks::Document* const each : saved) {
+        if (each->milestone().empty())
+            continue;
+        const Ks::HString number = named.empty() ? "" : std::to_string(named.size() + 1);
+        named.emplace_back(Ks::UniqueString::find("extUrn" + number), each->lineageUrl());
+    }
+    if (named.size() == saved.size())
+        named.clear();
+    return named;
 }
 
 /// Asks for the description and the milestone. Returns false when the user cancels.
@@ -162,8 +182,8 @@ void VersionLabel::apply(Ks::Document* document, const std::vector<Ks::Document*
     context->addArgument(CyclonNewItemCmdDef::isMilestoneDefaultNameUsed(),
                          isDefaultName ? L"true" : L"false");
     context->addArgument(CyclonNewItemCmdDef::milestoneName(), milestoneName);
-    if (const Ks::IString named = onlyNamedAmong(saved); !named.empty())
-        context->addArgument(argumentName("extUrn"), named);
+    for (const auto& [name, lineage] : namedAmong(saved))
+        context->addArgument(name, lineage);
 }
 
 void DocumentUtils::addMilestoneVersionArguments(CommandContext& context, const Ks::IString& milestoneName,

@@ -28,8 +28,9 @@ private:
              const Ks::IString& usual);
 };
 
-/// The lineage of the only one of several designs whose new version gets a name, or nothing. A recording
-/// needs it, since a save without dialogs gives the name to all of them.
-Ks::IString onlyNamedAmong(const std::vector<Ks::Document*>& saved);
+/// The lineages of the designs whose new versions get a name, as the arguments "extUrn", "extUrn2" and so on.
+/// Empty if all of them do. A recording needs them, since a save without dialogs gives the name to all.
+std::vector<std::pair<const Ks::UniqueString*, Ks::IString>> namedAmong(
+    const std::vector<Ks::Document*>& saved);
 
 }  // namespace Ku::Commands::Utils

@@ -106,6 +106,45 @@ TEST_F(LinkedDesignsTest, AFileOfThisComputerGetsItsComponentsFromTheirProject) 
     EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent());
 }
 
+TEST_F(LinkedDesignsTest, AFileOfThisComputerShowsTheNewestVersionsOfItsComponents) {
+    const auto file = Tests::newFolder() / "Holder.v3d", above = Tests::newFolder() / "Above.v3d";
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    design("Holder", {pin});
+    run("Document.Save " + file.string());
+    newDesign(L"Above");
+    run("Commands.Start VeltraImportCommand path string::" + file.string());
+    run("Document.Save " + above.string());
+    addBody(pin, L"Rod", 2);
+    save(pin);
+    closeAll();
+    Store::NewVersion older;
+    older.itemId = id;
+    older.file = service.content(Store::versionId(id, 1));
+    Store::Version stored;
+    ASSERT_TRUE(service.addVersion(older, stored).isOk());
+
+    const struct {
+        const char *name, *before;
+        std::filesystem::path opened;
+        std::size_t bodies;
+    } cases[] = {{"offline", "KuCommands.WorkOffline 1", file, 2},
+                 {"online again, inside another file", "KuCommands.WorkOffline 0", above, 1},
+                 {"by itself", "", file, 1}};
+    for (const auto& [name, before, opened, bodies] : cases) {
+        SCOPED_TRACE(name);
+        if (*before)
+            run(before);
+        Ku::ScriptedAnswers::get()->add(L"Open");
+        run("KuCommands.OpenDocCmd " + opened.string());
+        const Comp::Component* shownPart = root(shown());
+        while (!shownPart->instances().empty())
+            shownPart = shownPart->instances().at(0)->targetComponent();
+        EXPECT_EQ(shownPart->bodies().size(), bodies);
+        closeAll();
+    }
+}
+
 TEST_F(LinkedDesignsTest, AnAssemblyCanBeInsertedIntoADesignWhoseFirstUploadWaits) {
     const HString rig = ToHString(design("Rig", {design("Pin")})->lineageId());
     auto* const store = CloudService::CloudFileStore::get();
@@ -1631,6 +1670,56 @@ TEST_F(LinkedDesignsTest, NewComponentsOfAFileLieBesideItAndAreFoundWhenTheirFol
     run("Document.SaveAs \"" + (folder / "Pin.v3d").string() + '"');
     EXPECT_EQ(shown(folder / "Pin.v3d").size(), 4u);
     EXPECT_EQ(firstPart(folder / "Pin.v3d")->bodies().size(), 1u);
+}
+
+TEST_F(LinkedDesignsTest, ANewFileGetsTheComponentsWhoseDiskWasRemoved) {
+    namespace fs = std::filesystem;
+    const auto place = Tests::newFolder(), disk = place / "Disk";
+    const struct {
+        const char *name, *opened;  // nothing for a new design
+        bool isEmptyFolderLeft;
+    } cases[] = {{"Copy", "Pins.v3d", false},
+                 {"Beside the place of the disk", "Pins.v3d", true},
+                 {"Nested", "Outer.v3d", false},
+                 {"First save", "", false}};
+    for (const auto& [name, opened, isEmptyFolderLeft] : cases) {
+        SCOPED_TRACE(name);
+        fs::create_directory(disk);
+        const auto target = place / name / "New.v3d";
+        fs::create_directory(target.parent_path());
+        // Another design has the name that the component would get there.
+        newDesign(L"Pin");
+        run("Document.Save \"" + (target.parent_path() / "Pin.v3d").string() + '"');
+        addBody(newDesign(L"Pin"), L"Block", 1);
+        run("Document.Save \"" + (disk / "Pin.v3d").string() + '"');
+        for (const auto& [assembly, part] : {std::pair("Pins.v3d", "Pin.v3d"), {"Outer.v3d", "Pins.v3d"}}) {
+            newDesign(L"Untitled");
+            run("Commands.Start VeltraImportCommand path string::" + (disk / part).string());
+            run("Document.Save \"" + (disk / assembly).string() + '"');
+        }
+        closeAll();
+        if (*opened) {
+            run("Document.Open \"" + (disk / opened).string() + '"');
+        } else {
+            newDesign(L"Untitled");
+            run("Commands.Start VeltraImportCommand path string::" + (disk / "Pins.v3d").string());
+        }
+        fs::rename(disk, place / "Removed");
+        if (isEmptyFolderLeft)
+            fs::create_directory(disk);
+        run((*opened ? "Document.SaveAs \"" : "Document.Save \"") + target.string() + '"');
+        EXPECT_TRUE(!fs::exists(disk) || fs::is_empty(disk)) << "the disk would hide what is saved there";
+        closeAll();
+
+        run("Document.Open \"" + target.string() + '"');
+        const Comp::Component* part = root(shown());
+        while (!part->instances().empty())
+            part = part->instances().at(0)->targetComponent();
+        EXPECT_EQ(part->bodies().size(), 1u);
+        closeAll();
+        fs::remove_all(disk);
+        fs::remove_all(place / "Removed");
+    }
 }
 
 TEST_F(LinkedDesignsTest, ComponentsThatWereMovedTogetherAreFoundWithOneOfThem) {

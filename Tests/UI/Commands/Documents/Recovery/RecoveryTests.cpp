@@ -606,6 +606,44 @@ INSTANTIATE_TEST_SUITE_P(Designs, AfterBackup,
                          testing::Values(Work::inRecoveryCopy, Work::inRecoveryCopyBeforeOtherWork,
                                          Work::inFile, Work::inWaitingSave));
 
+/// The designs that are recovered one after the other.
+class ChosenVersions : public Recovery, public testing::WithParamInterface<std::vector<HString>> {};
+
+TEST_P(ChosenVersions, AreShownThoughABackupLacksThem) {
+    const fs::path backup = backUp();
+    Document *const pin = design("Pin"), *const rig = design("Rig", {pin});
+    for (Document* const changed : {pin, rig}) {
+        addBody(changed, L"Rod", 2);
+        save(changed);
+    }
+    Document* const holder = design("Holder", {pin, rig});
+    for (const auto* const instance : root(holder)->instances()) {
+        const auto link = instance->linkInfo();
+        EXPECT_TRUE(
+            EarlierVersions::show(*holder, *link, Store::versionId(ToHString(link->lineageId()), 1)).isOk());
+    }
+    const HString id = save(holder);
+    putBack(backup);
+    for (const HString& name : GetParam()) {
+        run("AutoSave.RecoveryByName \"" + name + "\"");
+        save(shown(), name);
+    }
+    closeAll();
+    const auto parts = root(open(id))->instances();
+    ASSERT_EQ(parts.size(), 2u);
+    const Document *const shownPin = parts[0]->linkInfo()->toDocument(),
+                          *const shownRig = parts[1]->linkInfo()->toDocument();
+    ASSERT_TRUE(shownPin && shownRig);
+    EXPECT_EQ(root(shownPin)->bodies().size(), 1u);
+    EXPECT_EQ(root(shownRig)->bodies().size(), 1u);
+    EXPECT_EQ(componentOf(shownRig), shownPin);
+}
+
+INSTANTIATE_TEST_SUITE_P(Orders, ChosenVersions,
+                         testing::Values(std::vector<HString>{"Holder"},
+                                         std::vector<HString>{"Pin", "Rig", "Holder"},
+                                         std::vector<HString>{"Rig v1", "Holder"}));
+
 TEST_F(Recovery, OfAnEarlierVersionShowsItsComponentsAsTheyWereThen) {
     Document* const pin = design("Pin");
     Document* const holder = design("Holder", {pin});

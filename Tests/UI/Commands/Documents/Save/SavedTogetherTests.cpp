@@ -1,3 +1,4 @@
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
@@ -14,6 +15,8 @@
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
+
+#include <QtWidgets/QListWidget>
 
 using namespace Ks;
 using namespace std::string_literals;
@@ -830,9 +833,18 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
     waitForUploads();
     closeAll();
     // What is made of the stored assembly lacks the changes until that is saved again.
-    newDesign(L"New");
-    EXPECT_THAT(ToHString(attempt("Document.Derive Rig").message),
-                testing::HasSubstr("were saved elsewhere"));
+    for (const HString role : {"reader", "editor"}) {
+        SCOPED_TRACE(role);
+        run("Store.Colleague role Rig " + role);
+        newDesign(L"New");
+        EXPECT_THAT(ToHString(attempt("Document.Derive Rig").message),
+                    testing::HasSubstr("were saved elsewhere"));
+        open(item("Rig", home).id);
+        EXPECT_THAT(
+            ToHString(attempt("KuCommands.NewDrawingFromDesignCmd").message),
+            testing::HasSubstr(role == "reader" ? "were saved elsewhere" : "Save your changes first"));
+        closeAll();
+    }
     // The drawing has opened the assembly, which has them as unsaved changes.
     activate(open(item("Plan", home).id));
     EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
@@ -915,6 +927,41 @@ TEST_F(SavedElsewhere, ARecoveredAssemblyFollowsAComponentThatWasSavedElsewhereS
     ASSERT_TRUE(part);
     EXPECT_EQ(ToHString(part->lineageId()), item("Pin", home).id);
 }
+
+/// Whether the component is recovered and saved before its assembly.
+class LostElsewhere : public SavedElsewhere, public testing::WithParamInterface<bool> {};
+
+TEST_P(LostElsewhere, AnAssemblyFollowsAComponentThatIsRecoveredToo) {
+    Document* const pin = design("Pin");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    Document* const rig = design("Rig", {pin});
+    const std::filesystem::path backup = backUp();
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(rig);
+    run("Dashboard.SaveCmd Changed");
+    closeAll();
+    run("Store.Colleague role Pin reader");
+    Ku::ScriptedAnswers::get()->add(L"Save As");
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return names(home).size() == 2; });
+    putBack(backup);
+    if (GetParam()) {
+        run("AutoSave.RecoveryByName Pin");
+        save(shown(), "Pin");
+    }
+    run("AutoSave.RecoveryByName Rig");
+    save(shown());
+    closeAll();
+    const Document* const part =
+        root(open(item("Rig", home).id))->instances().front()->linkInfo()->toDocument();
+    ASSERT_TRUE(part);
+    EXPECT_EQ(ToHString(part->lineageId()), item("Pin", home).id);
+    EXPECT_EQ(root(part)->bodies().size(), 2u);
+}
+
+INSTANTIATE_TEST_SUITE_P(Orders, LostElsewhere, testing::Bool());
 
 enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed, assemblyTwiceAndClosed };
 /// What happens to a component while the user changes it, and in which order he saves it and its assembly.
@@ -1099,6 +1146,44 @@ TEST_F(SavedTogether, WhoeverLosesAProjectOrTeamCanKeepHisAssemblyInAnArchive) {
         run("Commands.Start CopyToDesktopCommand path string::" + archive.string());
         EXPECT_TRUE(std::filesystem::exists(archive));
     }
+}
+
+TEST_F(SavedTogether, GivesItsNameToTheChosenVersionsAlsoInAReplay) {
+    const auto changeAll = [&] {
+        for (Document* const each : {pin, rig, top})
+            addBody(each, L"Rod", 2);
+        activate(top);
+    };
+    const auto expectNames = [&](int saves) {
+        waitForUploads();
+        for (const auto& [id, name] : std::map<HString, HString>{{pinId, ""}, {rigId, "R1"}, {topId, "R1"}}) {
+            const Store::Item item = service.item(id).value();
+            EXPECT_EQ(item.tipVersion, 1 + saves) << item.name;
+            EXPECT_EQ(service.version(item.tipVersionId())->milestone, name) << item.name;
+        }
+    };
+    const auto script = Tests::newFolder() / "steps.txt";
+    changeAll();
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
+    run("Test.Dialog milestone click");
+    run("Test.Dialog milestoneName R1");
+    Ku::DialogScript::get()->add(L"milestoneDocuments", [] {
+        const auto* const list =
+            Ku::DialogScript::get()->current()->findChild<QListWidget*>("milestoneDocuments");
+        for (QListWidgetItem* const entry : list->findItems("Rig", Qt::MatchExactly))
+            entry->setCheckState(Qt::Checked);
+        return true;
+    });
+    run("Test.Dialog save click");
+    run("Commands.Start CyclonSaveCommand");
+    TranscriptMgr::get()->endRecording();
+    expectNames(1);
+
+    changeAll();
+    Status status;
+    TranscriptMgr::get()->replay(script, status);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    expectNames(2);
 }
 
 }  // namespace
