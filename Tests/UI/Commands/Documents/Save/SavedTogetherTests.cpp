@@ -284,6 +284,14 @@ TEST_F(SavedTogether, TheUsersOwnSaveIsNeverTakenForNewerWorkOfOthers) {
              letArriveUnheard();
              EXPECT_TRUE(Presence::awaitNews().isOk());
          }},
+        {"works offline",
+         [&] {
+             letArriveUnheard();
+             run("KuCommands.WorkOffline 1");
+             open(topId);
+             EXPECT_FALSE(top->isOvertaken());
+             run("KuCommands.WorkOffline 0");
+         }},
         {"closes and opens it",
          [&] {
              top->close();
