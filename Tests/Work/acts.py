@@ -1007,7 +1007,7 @@ def put_back(w):
     if any(each.parts == version.parts and each.parts is not then(each)[0][-1].parts
            for each in lost() for version in then(each)[0]):
         raise Impossible
-    # A component whose chosen version is lost, too, shows nothing until the user chooses another one.
+    # A chosen version that is lost, too, becomes a design of its own, which the model doesn't know.
     if any(isinstance(what, Chosen) and what.source in lost()
            for each in lost() for what, _ in each.parts.values()):
         raise Impossible

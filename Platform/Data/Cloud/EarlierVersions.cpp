@@ -645,6 +645,16 @@ bool hasNewerComponents(const HString& versionUrn) {
                                [](const HString& version) { return isEarlier(version); });
 }
 
+/// Whether a component contains a save with which the design was saved, and which was refused since.
+static bool hasRefusedSave(const HString& component, const Store::Composition& saved) {
+    const auto file = CloudFileStore::get()->fileById(component);
+    const HString awaited =
+        file ? saved.awaited(file->openArguments[CloudService::movedFrom].asHString()) : HString();
+    return !awaited.empty() &&
+           std::ranges::any_of(file->openArguments[CloudService::movedSaves].children(),
+                               [&](const JSONRef& save) { return save.asHString() == awaited; });
+}
+
 /// `andAwaited` adds the components whose save with the design hasn't arrived, and perhaps never will.
 static std::vector<HString> versionsNotShown(const Document& document, bool andAwaited) {
     const auto file = openVersion(document);
@@ -653,6 +663,8 @@ static std::vector<HString> versionsNotShown(const Document& document, bool andA
     if (saved.isNewest())
         return versions;
     for (const auto& [lineage, version] : shownNow(document)) {
+        if (hasRefusedSave(lineage, saved))
+            continue;
         const HString then = saved.shown(lineage), awaited = saved.awaited(lineage);
         if (version != then && version != awaited)
             versions.push_back(then);

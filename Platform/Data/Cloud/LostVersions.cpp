@@ -348,6 +348,8 @@ static bool isLost(const HString& version, const fs::path& work) {
 /// Makes links of a recovery copy lead to the designs that others become when they are recovered: lost
 /// versions that it shows, and changes to its components that could only be saved elsewhere.
 static void leadToRecovered(const std::vector<std::shared_ptr<LinkInfo>>& links, const fs::path& work) {
+    if (!FileUtil::isBelow(work, PathInfo::crashRecoveryDirectory()))
+        return;
     const auto copies = AutoSaveController::get()->getAutoSavedFiles();
     const auto own = copies.find(ToIString(work));
     if (own == copies.end())
@@ -369,11 +371,11 @@ static void leadToRecovered(const std::vector<std::shared_ptr<LinkInfo>>& links,
         const auto moved = std::ranges::find_if(copies, [&](const auto& copy) {
             return std::ranges::find(copy.second.movedSaves, awaited) != copy.second.movedSaves.end();
         });
-        if (!isPinned && moved != copies.end())
+        if (!isPinned && moved != copies.end()) {
             lead(*link, moved->second.lineageID);
-        if (!Store::isVersionId(version) || !(isPinned || isEarlier))
+        } else if (!Store::isVersionId(version) || !(isPinned || isEarlier)) {
             continue;
-        if (!isLost(version, work)) {
+        } else if (!isLost(version, work)) {
             if (!isPinned && EarlierVersions::isEarlier(version))
                 EarlierVersions::pin(*link, version);
         } else if (service().item(recovered) || CloudFileStore::get()->fileById(recovered) ||

@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/NewerWork.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Service/Records.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -110,9 +111,19 @@ private:
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
         notice.id = idOf(document);
-        notice.message = localizedString("LinkOutOfDate",
-                                         "<b>%1%</b> is out of date: there are newer changes to <b>%2%</b>.",
-                                         Utils::shownName(document), MissingXRefDIUtil::listOf(names, L", "));
+        // A design that names no version may show one that the project has lost. Then all others can be
+        // older.
+        const auto namesNone = [](const Ks::NewerWork& each) {
+            return std::ranges::count(each.link->keptVersions(), Ks::Store::lineageOfVersion(each.urn)) > 0;
+        };
+        const Ks::IString text =
+            std::ranges::any_of(Ks::NewerWork::toUpdate(*document), namesNone)
+                ? localizedString("LinkToOtherState",
+                                  "<b>%1%</b> shows another state of <b>%2%</b> than the project has.")
+                : localizedString("LinkOutOfDate",
+                                  "<b>%1%</b> is out of date: there are newer changes to <b>%2%</b>.");
+        notice.message =
+            withArguments(text, {Utils::shownName(document), MissingXRefDIUtil::listOf(names, L", ")});
         notice.linkText = localizedString("UpdateLinks", "Update");
         notice.linkAction = [document = Ks::PassiveRef<Ks::Document>(document)] {
             if (DocumentSession* const session =

@@ -164,10 +164,23 @@ void MovedComponents::follow(Ks::Document& document) {
     if (!document.linkMgr()->hasLinks())
         return;
     const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document.path()));
-    if (!followsNewest(document, file.get()))
+    const bool isEarlier = file && !file->isWorkingCopy();
+    if (!followsNewest(document, file.get()) && !isEarlier)
         return;
-    MovedComponents following(document, movedDesigns(), true);
+    Designs moved = movedDesigns();
+    // An earlier version only shows the changes with which it was saved.
+    if (isEarlier)
+        std::erase_if(moved, [](const auto& design) { return Ks::Store::isLineageId(design.first); });
+    MovedComponents following(document, moved, true);
     following.isSaved();
+    if (isEarlier) {
+        for (const auto& [link, former] : following.links_) {
+            const Ks::HString first = Ks::Store::versionId(Ks::ToHString(link->lineageId()), 1);
+            if (Ks::EarlierVersions::isEarlier(first))
+                Ks::EarlierVersions::pin(*link, first);
+        }
+        return;
+    }
     if (document.isRecoveredFile())
         following.reopen();
     // Closing would otherwise warn each time of changes that can't be saved.

@@ -644,6 +644,29 @@ INSTANTIATE_TEST_SUITE_P(Orders, ChosenVersions,
                                          std::vector<HString>{"Pin", "Rig", "Holder"},
                                          std::vector<HString>{"Rig v1", "Holder"}));
 
+TEST_F(Recovery, OfADerivedDesignCallsNothingNewerThatMayBeOlder) {
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    const fs::path backup = backUp();
+    addBody(pin, L"Rod", 2);
+    save(pin);
+    design("Derived");
+    run("Document.Derive Pin");
+    save(shown());
+    closeAll();
+    CloudService::CloudFileStore::get()->removeFromCache(id);  // so that this computer has no copy of it
+    putBack(backup);
+    run("AutoSave.RecoveryByName Derived");
+    save(shown(), "Derived");
+    const auto isTold = [](const wchar_t* text) {
+        return std::ranges::any_of(NotificationStore::get()->getNotifications(), [&](const auto& notice) {
+            return notice.message.find(text) != IString::npos;
+        });
+    };
+    Tests::waitUntil([&] { return isTold(L"shows another state of <b>Pin</b> than the project has"); });
+    EXPECT_FALSE(isTold(L"newer changes"));
+}
+
 TEST_F(Recovery, OfAnEarlierVersionShowsItsComponentsAsTheyWereThen) {
     Document* const pin = design("Pin");
     Document* const holder = design("Holder", {pin});

@@ -721,6 +721,21 @@ protected:
         SaveDialogs() { Ku::MessageBoxEventSource::get()->subscribe(this); }
         void messageBoxShown(Ku::MessageBoxEvent&) override { click({L"SaveButton"}); }
     };
+    /// Saves both offline. The project then refuses the component, which is saved beside its assembly.
+    void changeAndMove(Document* component, Document* assembly) {
+        run("KuCommands.WorkOffline 1");
+        addBody(component, L"Rod", 2);
+        activate(assembly);
+        run("Dashboard.SaveCmd Changed");
+        closeAll();
+        run("Store.Colleague role Pin reader");
+        Ku::ScriptedAnswers::get()->add(L"Save As");
+        const SaveDialogs dialogs;
+        run("KuCommands.WorkOffline 0");
+        Tests::waitUntil([&] { return names(home).size() == 2; });
+        waitForUploads();
+        closeAll();
+    }
 };
 
 TEST_F(SavedElsewhere, AnAssemblyFollowsTheLastCopyOfItsComponentWhenTheUserHasConfirmed) {
@@ -936,16 +951,7 @@ TEST_P(LostElsewhere, AnAssemblyFollowsAComponentThatIsRecoveredToo) {
     run("Dashboard.ActivateProject \"" + other.name + "\"");
     Document* const rig = design("Rig", {pin});
     const std::filesystem::path backup = backUp();
-    run("KuCommands.WorkOffline 1");
-    addBody(pin, L"Rod", 2);
-    activate(rig);
-    run("Dashboard.SaveCmd Changed");
-    closeAll();
-    run("Store.Colleague role Pin reader");
-    Ku::ScriptedAnswers::get()->add(L"Save As");
-    const SaveDialogs dialogs;
-    run("KuCommands.WorkOffline 0");
-    Tests::waitUntil([&] { return names(home).size() == 2; });
+    changeAndMove(pin, rig);
     putBack(backup);
     if (GetParam()) {
         run("AutoSave.RecoveryByName Pin");
@@ -962,6 +968,31 @@ TEST_P(LostElsewhere, AnAssemblyFollowsAComponentThatIsRecoveredToo) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Orders, LostElsewhere, testing::Bool());
+
+TEST_F(SavedElsewhere, AnEarlierVersionShowsTheChangesWithWhichItWasSaved) {
+    Document* const pin = design("Pin");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    Document* const rig = design("Rig", {pin});
+    const HString rigId = ToHString(rig->lineageId());
+    changeAndMove(pin, rig);
+    save(open(rigId));
+    closeAll();
+    const HString copy = item("Pin", home).id;
+    for (const bool isChangedLater : {false, true}) {
+        if (isChangedLater) {
+            addBody(open(copy), L"Rib", 3);
+            save(shown());
+            closeAll();
+        }
+        const Document* const earlier = open(Store::versionId(rigId, 2));
+        const Document* const part = root(earlier)->instances().front()->linkInfo()->toDocument();
+        ASSERT_TRUE(part);
+        EXPECT_EQ(ToHString(part->lineageId()), copy);
+        EXPECT_EQ(root(part)->bodies().size(), 2u);
+        EXPECT_FALSE(earlier->isDirty());
+        closeAll();
+    }
+}
 
 enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed, assemblyTwiceAndClosed };
 /// What happens to a component while the user changes it, and in which order he saves it and its assembly.
