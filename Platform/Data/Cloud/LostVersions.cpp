@@ -314,7 +314,6 @@ HString convertsAgain(const Document& recovered) {
 std::set<HString> recoverableDesigns() {
     std::set<HString> designs;
     for (const auto& [file, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
-        // The copy of an earlier version has no lineage, since it becomes a design of its own.
         const auto item = copy.isLostVersion ? service().item(copy.lineageID) : std::nullopt;
         if (item && copy.versionUrn == item->tipVersionId())
             designs.insert(item->id);
@@ -324,10 +323,13 @@ std::set<HString> recoverableDesigns() {
 
 void noteMoved(const Document& recovered, JSONNode& arguments) {
     for (const auto& [file, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
-        if (copy.lineageID != ToHString(recovered.lineageId()) || copy.movedFrom.empty())
+        if (copy.lineageID != ToHString(recovered.lineageId()))
             continue;
-        arguments[movedFrom] = copy.movedFrom;
-        arguments.remove(movedSaves);
+        // Only the last of several copies has taken the design's place.
+        if (!copy.movedFrom.empty())
+            arguments[movedFrom] = copy.movedFrom;
+        if (!copy.movedSaves.empty())
+            arguments.remove(movedSaves);
         for (const HString& save : copy.movedSaves)
             arguments[movedSaves].push_back(save);
     }
@@ -355,7 +357,7 @@ static void leadToRecovered(const std::vector<std::shared_ptr<LinkInfo>>& links,
     if (own == copies.end())
         return;
     // An earlier version shows its components as they were then.
-    const bool isEarlier = own->second.lineageID == recoveredAs(own->second.versionUrn);
+    const bool isEarlier = own->second.isLostEarlierVersion();
     const auto lead = [](LinkInfo& link, const HString& lineage) {
         EarlierVersions::unpin(link, {});
         link.lineageId(ToIString(lineage));
