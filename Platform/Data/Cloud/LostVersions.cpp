@@ -200,8 +200,10 @@ private:
 
 [[maybe_unused]] const auto* const recoveryWatch = new RecoveryWatch;
 
+/// Returns the design of which the service has lost this version.
 HString lineageOf(const AutoSavedFileInfo& copy) {
-    return copy.versionUrn.empty() ? copy.lineageID : Store::lineageOfVersion(copy.versionUrn);
+    const HString design = Store::lineageOfVersion(copy.versionUrn);
+    return design.empty() ? copy.lineageID : design;
 }
 
 /// Whether there is already a recovery copy with this content. The cache may contain a version twice, and the
@@ -314,7 +316,7 @@ HString convertsAgain(const Document& recovered) {
 std::set<HString> recoverableDesigns() {
     std::set<HString> designs;
     for (const auto& [file, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
-        // The copy of an earlier version has no lineage, since it becomes a design of its own.
+        // An earlier version becomes a design of its own, which doesn't exist yet.
         const auto item = copy.isLostVersion ? service().item(copy.lineageID) : std::nullopt;
         if (item && copy.versionUrn == item->tipVersionId())
             designs.insert(item->id);
