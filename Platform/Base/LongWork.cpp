@@ -45,7 +45,7 @@ Time::time_point painted;
 Time::duration excess{};
 
 Time::time_point nextPaint() {
-    return painted + std::max<Time::duration>(excess, untilPainting);
+    return painted + std::max<Time::duration>(excess, betweenPaints);
 }
 
 /// The innermost series on the user-interface thread.
