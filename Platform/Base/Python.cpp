@@ -66,8 +66,9 @@ def _quote(text):
     return '"' + text.replace('\\', '\\\\').replace('"', '\\"') + '"'
 
 def _unquote(text):
-    """A text command answers a path in quotes. Without them, it can be passed on to another call."""
-    quoted = re.fullmatch(r'"((?:[^"\\]|\\["\\])*)"', text)
+    """A text command answers a path in quotes. Without them, it can be passed on to another call. The quotes of
+    other texts, such as names, belong to them."""
+    quoted = re.fullmatch(r'"(/(?:[^"\\]|\\["\\])*)"', text)
     return re.sub(r'\\(.)', r'\1', quoted[1]) if quoted else text
 
 def _word(value):
