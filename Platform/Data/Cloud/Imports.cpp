@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/Imports.h"
 
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
@@ -209,7 +210,7 @@ Status ImportsTogether::queue() {
 
 Status waitForImport(const HString& lineageUrn, int seconds) {
     const CloudFileStore& store = *CloudFileStore::get();
-    waitFor([&] { return !store.isLineageUploading(lineageUrn); }, seconds * 1000);
+    waitUnlessClosing([&] { return !store.isLineageUploading(lineageUrn); }, seconds * 1000);
     JSONNode last;
     for (const auto& job : JobManager::Manager::get()->jobs()) {
         const JSONNode json;

@@ -200,8 +200,10 @@ private:
 
 [[maybe_unused]] const auto* const recoveryWatch = new RecoveryWatch;
 
+/// Returns the design of which the service has lost this version.
 HString lineageOf(const AutoSavedFileInfo& copy) {
-    return copy.versionUrn.empty() ? copy.lineageID : Store::lineageOfVersion(copy.versionUrn);
+    const HString design = Store::lineageOfVersion(copy.versionUrn);
+    return design.empty() ? copy.lineageID : design;
 }
 
 /// Whether there is already a recovery copy with this content. The cache may contain a version twice, and the

@@ -33,7 +33,7 @@ namespace fs = std::filesystem;
 namespace Ks {
 
 bool AutoSavedFileInfo::isLostEarlierVersion() const {
-    return isLostVersion && !versionUrn.empty() && Store::lineageOf(versionUrn) != lineageID;
+    return isLostVersion && Store::isVersionId(versionUrn) && Store::lineageOf(versionUrn) != lineageID;
 }
 
 bool AutoSavedFileInfo::isLostConfigurationOf(const HString& design) const {

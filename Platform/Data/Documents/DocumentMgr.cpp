@@ -228,9 +228,11 @@ Document* DocumentMgr::openLoaded(const StrongRef<Document>& document, bool noUI
     half.relationshipGraph(graph);
     DocumentEventSource::get()->fireDocumentHalfOpened(half);
     // Most components of a large assembly have none of their own.
-    if (opened->linkMgr()->hasLinks() && !CloudService::CloudFileStore::get()->isCloudFile(toPath(path)))
-        status += EarlierVersions::fetchComponentsOf(*opened);
-    if (!LongWork::wasCancelled(status) && openReferences(*opened, path, status) && opened->isOpen())
+    const bool isFileWithLinks =
+        opened->linkMgr()->hasLinks() && !CloudService::CloudFileStore::get()->isCloudFile(toPath(path));
+    const Status fetched = isFileWithLinks ? EarlierVersions::fetchComponentsOf(*opened) : Status();
+    status += fetched;
+    if (!LongWork::wasCancelled(fetched) && openReferences(*opened, path, status) && opened->isOpen())
         return opened;
     // `close` fails if the user has already closed the design while a damaged reference was fetched again.
     if (!opened->close()) {

@@ -269,6 +269,14 @@ TEST_F(SavedTogether, TheUsersOwnSaveIsNeverTakenForNewerWorkOfOthers) {
         const DuringOpening arrival;
         open(urn);
     };
+    /// They arrive during a save, which then fails.
+    struct DuringFailure : DocumentEventSite {
+        DuringFailure() { DocumentEventSource::get()->subscribe(this); }
+        void documentPreSave(DocumentEvent& event) override {
+            letArriveUnheard();
+            event.addStatus(StatusCode::makeError(L"The disk is full."));
+        }
+    };
     const QuickAct acts[] = {
         {"opens it", [&] { openDuring(topId); }},
         {"opens its component", [&] { openDuring(pinId); }},
@@ -292,6 +300,16 @@ TEST_F(SavedTogether, TheUsersOwnSaveIsNeverTakenForNewerWorkOfOthers) {
              EXPECT_FALSE(top->isOvertaken());
              run("KuCommands.WorkOffline 0");
          }},
+        {"can't save it elsewhere",
+         [&] {
+             Ku::DialogScript::get()->add(L"editName", L"Other Top");
+             click({L"SaveButton"});
+             {
+                 const DuringFailure arrival;
+                 EXPECT_NE(attempt("Commands.Start CyclonSaveAsCommand").code, 0);
+             }
+             open(topId);
+         }},
         {"closes and opens it",
          [&] {
              top->close();
@@ -309,6 +327,17 @@ TEST_F(SavedTogether, TheUsersOwnSaveIsNeverTakenForNewerWorkOfOthers) {
         for (const Document* design : documents->openDocuments())
             EXPECT_FALSE(design->isOvertaken()) << ToHString(design->displayName());
     }
+}
+
+TEST_F(SavedTogether, AColleaguesSaveIsStillNewsWhenTheUserHearsOfHisOwnEarlierOne) {
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    changeInPlace(pin);
+    letArriveUnheard();
+    run("Store.Colleague save Pin");
+    EXPECT_TRUE(Presence::awaitNews().isOk());
+    EXPECT_TRUE(pin->isOvertaken());
+    waitForUploads();
+    EXPECT_TRUE(pin->isOvertaken());
 }
 
 TEST_F(SavedTogether, AnEarlierAssemblyShowsTheComponentWhoseSaveWasNotNeeded) {
