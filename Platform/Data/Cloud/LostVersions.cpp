@@ -316,7 +316,6 @@ HString convertsAgain(const Document& recovered) {
 std::set<HString> recoverableDesigns() {
     std::set<HString> designs;
     for (const auto& [file, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
-        // An earlier version becomes a design of its own, which doesn't exist yet.
         const auto item = copy.isLostVersion ? service().item(copy.lineageID) : std::nullopt;
         if (item && copy.versionUrn == item->tipVersionId())
             designs.insert(item->id);
@@ -326,10 +325,13 @@ std::set<HString> recoverableDesigns() {
 
 void noteMoved(const Document& recovered, JSONNode& arguments) {
     for (const auto& [file, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
-        if (copy.lineageID != ToHString(recovered.lineageId()) || copy.movedFrom.empty())
+        if (copy.lineageID != ToHString(recovered.lineageId()))
             continue;
-        arguments[movedFrom] = copy.movedFrom;
-        arguments.remove(movedSaves);
+        // Only the last of several copies has taken the design's place.
+        if (!copy.movedFrom.empty())
+            arguments[movedFrom] = copy.movedFrom;
+        if (!copy.movedSaves.empty())
+            arguments.remove(movedSaves);
         for (const HString& save : copy.movedSaves)
             arguments[movedSaves].push_back(save);
     }
@@ -357,7 +359,7 @@ static void leadToRecovered(const std::vector<std::shared_ptr<LinkInfo>>& links,
     if (own == copies.end())
         return;
     // An earlier version shows its components as they were then.
-    const bool isEarlier = own->second.lineageID == recoveredAs(own->second.versionUrn);
+    const bool isEarlier = own->second.isLostEarlierVersion();
     const auto lead = [](LinkInfo& link, const HString& lineage) {
         EarlierVersions::unpin(link, {});
         link.lineageId(ToIString(lineage));

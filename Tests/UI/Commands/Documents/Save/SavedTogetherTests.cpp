@@ -972,22 +972,26 @@ TEST_F(SavedElsewhere, ARecoveredAssemblyFollowsAComponentThatWasSavedElsewhereS
     EXPECT_EQ(ToHString(part->lineageId()), item("Pin", home).id);
 }
 
-/// Whether the component is recovered and saved before its assembly.
-class LostElsewhere : public SavedElsewhere, public testing::WithParamInterface<bool> {};
+/// Whether the component is recovered and saved before its assembly, and whether the backup has an older
+/// version of the assembly.
+class LostElsewhere : public SavedElsewhere, public testing::WithParamInterface<std::tuple<bool, bool>> {};
 
 TEST_P(LostElsewhere, AnAssemblyFollowsAComponentThatIsRecoveredToo) {
+    const auto [isFirst, hasAssembly] = GetParam();
     Document* const pin = design("Pin");
     run("Dashboard.ActivateProject \"" + other.name + "\"");
+    std::filesystem::path backup = backUp();
     Document* const rig = design("Rig", {pin});
-    const std::filesystem::path backup = backUp();
+    if (hasAssembly)
+        backup = backUp();
     changeAndMove(pin, rig);
     putBack(backup);
-    if (GetParam()) {
+    if (isFirst) {
         run("AutoSave.RecoveryByName Pin");
         save(shown(), "Pin");
     }
     run("AutoSave.RecoveryByName Rig");
-    save(shown());
+    save(shown(), "Rig");
     closeAll();
     const Document* const part =
         root(open(item("Rig", home).id))->instances().front()->linkInfo()->toDocument();
@@ -996,7 +1000,7 @@ TEST_P(LostElsewhere, AnAssemblyFollowsAComponentThatIsRecoveredToo) {
     EXPECT_EQ(root(part)->bodies().size(), 2u);
 }
 
-INSTANTIATE_TEST_SUITE_P(Orders, LostElsewhere, testing::Bool());
+INSTANTIATE_TEST_SUITE_P(Orders, LostElsewhere, testing::Combine(testing::Bool(), testing::Bool()));
 
 TEST_F(SavedElsewhere, AnEarlierVersionShowsTheChangesWithWhichItWasSaved) {
     Document* const pin = design("Pin");
