@@ -285,7 +285,8 @@ void followArrival(const std::filesystem::path& file) {
     // Files that the upload queue has imported are not in the cache.
     const auto saved = CloudFileStore::get()->fileByPath(file);
     Document* const document = saved ? DocumentMgr::get()->document(file) : nullptr;
-    if (!document || document->url() == ToIString(saved->versionUrn))
+    // A design that is being saved to a file of this computer is leaving its project.
+    if (!document || !document->isCloud() || document->url() == ToIString(saved->versionUrn))
         return;
     if (document->replacesOtherWork()) {
         // A file that was uploaded to the design has replaced the cached one. The open document isn't that

@@ -105,11 +105,6 @@ private:
         noteLostReferences(*document, file.get());
         if (!file)
             return;
-        // A save can arrive while the upload queue is asked below, and then the document gets its version.
-        if (document->isNoUI()) {
-            document->url(ToIString(file->versionUrn));
-            document->lineageUrl(file->isReady() ? ToIString(file->lineageUrn) : IString());
-        }
         // The time of the folder is that of the last use. Designs that were not used for a long time are
         // removed from the cache first.
         std::error_code ignored;
@@ -128,6 +123,8 @@ private:
         // The design may have been renamed since it was last saved.
         if (!file->name.empty())
             document->setDocumentNameSilently(file->name);
+        document->url(ToIString(file->versionUrn));
+        document->lineageUrl(file->isReady() ? ToIString(file->lineageUrn) : IString());
     }
 
     /// Marks a design as changed if its last save was never uploaded, because the upload was cancelled,

@@ -329,6 +329,21 @@ TEST_F(SavedTogether, TheUsersOwnSaveIsNeverTakenForNewerWorkOfOthers) {
     }
 }
 
+TEST_F(SavedTogether, ADesignThatIsSavedToAFileLeavesItsProjectEvenIfItsLastSaveArrivesMeanwhile) {
+    struct DuringSaving : AssetEventSite {
+        DuringSaving() { AssetEventSource::get()->subscribe(this); }
+        void assetSaving(AssetEvent&) override { letArriveUnheard(); }
+    };
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    changeInPlace(pin);
+    {
+        const DuringSaving arrival;
+        run("Document.SaveAs " + (Tests::newFolder() / "Top.v3d").string());
+    }
+    waitForUploads();
+    EXPECT_EQ(ToHString(top->url() + top->lineageUrl()), "");
+}
+
 TEST_F(SavedTogether, AColleaguesSaveIsStillNewsWhenTheUserHearsOfHisOwnEarlierOne) {
     CloudService::CloudFileStore::get()->stopUploadThreads();
     changeInPlace(pin);
