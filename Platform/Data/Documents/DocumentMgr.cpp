@@ -444,6 +444,8 @@ bool DocumentMgr::updateLinkInfoOnDisk(const IString& path, const std::set<IStri
         if (!link->versionUrn().empty())
             link->versionUrn(update.versionUrn);
         link->keptVersions(update.keptVersions);
+        if (update.unpins)
+            EarlierVersions::unpin(*link, update.versionUrn);
         link->attributeValue(LinkUtility::DocDisplayNameAttribute, update.displayName);
         document->linkMgr()->updateLinkName(link, update.lineageUrn);
     }
