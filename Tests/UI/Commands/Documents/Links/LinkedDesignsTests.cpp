@@ -1683,6 +1683,17 @@ TEST_F(LinkedDesignsTest, NewComponentsOfAFileLieBesideItAndAreFoundWhenTheirFol
     EXPECT_EQ(firstPart(folder / "Pin.v3d")->bodies().size(), 1u);
 }
 
+TEST_F(LinkedDesignsTest, ADrawingThatIsAFileOpensWhereItsDesignWasNeverOpened) {
+    const HString id = ToHString(design("Pin")->lineageId());
+    const auto file = Tests::newFolder() / "Sheet.v2d";
+    run("KuCommands.NewDrawingFromDesignCmd");
+    run("Document.Save " + file.string());
+    closeAll();
+    CloudService::CloudFileStore::get()->removeFromCache(id);
+    run("KuCommands.OpenDocCmd " + file.string());
+    EXPECT_GT(frontShape(shown()), 0);
+}
+
 TEST_F(LinkedDesignsTest, ANewFileGetsTheComponentsWhoseDiskWasRemoved) {
     namespace fs = std::filesystem;
     const auto place = Tests::newFolder(), disk = place / "Disk";
