@@ -580,6 +580,7 @@ bool Document::saveAs(const IString& path, Status& status) {
     DesignFile::paintBetweenSteps(*this);
     if (!isCloud())
         markLostComponents(this, path);
+    DesignFile::paintBetweenSteps(*this);
     auto components = Utility::getSavableDocuments(this);
     std::erase(components, this);
     auto holders = components;
