@@ -185,7 +185,7 @@ void MovedComponents::follow(Ks::Document& document) {
         following.reopen();
     // Closing would otherwise warn each time of changes that can't be saved.
     if (!following.links_.empty() && !(file && isPlaceClosed(file->lineageUrn)))
-        document.markChange();
+        Ks::CloudService::markUnsaved(document);
 }
 
 void MovedComponents::keepShowing(const Ks::Document& moved, const Ks::IString& formerLineageId) {

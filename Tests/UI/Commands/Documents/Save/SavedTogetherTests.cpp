@@ -1017,6 +1017,22 @@ TEST_P(LostElsewhere, AnAssemblyFollowsAComponentThatIsRecoveredToo) {
 
 INSTANTIATE_TEST_SUITE_P(Orders, LostElsewhere, testing::Combine(testing::Bool(), testing::Bool()));
 
+TEST_F(SavedElsewhere, AnAssemblyCanBeRecoveredWhileItsDrawingIsOpen) {
+    Document* const pin = design("Pin");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    Document* const rig = design("Rig", {pin});
+    const HString rigId = ToHString(rig->lineageId());
+    changeAndMove(pin, rig);
+    const std::filesystem::path backup = backUp();
+    save(open(rigId));
+    drawingOf(shown(), "Sheet");
+    putBack(backup);
+    run("AutoSave.RecoveryByName Sheet");
+    run("AutoSave.RecoveryByName Rig");
+    EXPECT_EQ(ToHString(shown()->lineageId()), rigId);
+    EXPECT_TRUE(shown()->isRecoveredFile());
+}
+
 TEST_F(SavedElsewhere, AnEarlierVersionShowsTheChangesWithWhichItWasSaved) {
     Document* const pin = design("Pin");
     run("Dashboard.ActivateProject \"" + other.name + "\"");
