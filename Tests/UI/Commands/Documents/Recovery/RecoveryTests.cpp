@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
@@ -663,6 +664,22 @@ INSTANTIATE_TEST_SUITE_P(
                     std::vector<Recovered>{{"Holder", Recovered::crashed}, {"Holder"}},
                     std::vector<Recovered>{{"Rig v1", Recovered::savedElsewhere}, {"Holder"}}));
 
+TEST_F(Recovery, OfAConfigurationIsLeftToItsDesignExceptForEarlierVersions) {
+    const HString design = Store::newLineageId(), row = Store::newLineageId();
+    const std::pair<HString, bool> cases[] = {{"", true},
+                                              {LinkUtility::lineageURItoVersionURI(row, 0), true},
+                                              {Store::versionId(row, 1), true},
+                                              {Store::versionId(Store::newLineageId(), 1), false}};
+    for (const auto& [version, comesWithDesign] : cases) {
+        AutoSavedFileInfo copy;
+        copy.isLostVersion = true;
+        copy.lineageID = row;
+        copy.docFolderUrn = Store::configurationFolderId(design);
+        copy.versionUrn = version;
+        EXPECT_EQ(copy.isLostConfigurationOf(design), comesWithDesign) << version;
+    }
+}
+
 TEST_F(Recovery, OfADerivedDesignCallsNothingNewerThatMayBeOlder) {
     Document* const pin = design("Pin");
     const HString id = ToHString(pin->lineageId());
@@ -684,6 +701,8 @@ TEST_F(Recovery, OfADerivedDesignCallsNothingNewerThatMayBeOlder) {
     };
     Tests::waitUntil([&] { return isTold(L"shows another state of <b>Pin</b> than the project has"); });
     EXPECT_FALSE(isTold(L"newer changes"));
+    const auto link = shown()->linkMgr()->linkTo(ToIString(id));
+    EXPECT_THAT(ToHString(DesignStates::get()->of(*link).reason()), HasSubstr("another state"));
 }
 
 TEST_F(Recovery, OfAnEarlierVersionShowsItsComponentsAsTheyWereThen) {
