@@ -382,16 +382,20 @@ void DocumentMgr::remove(Document* document) {
 }
 
 /// Closes documents that were only opened as references when no open design refers to them any more. Changed
-/// ones stay while a design is open, since undo may need them, unless the user has `decided` about their
-/// changes.
+/// ones stay with their components while a design is open, since undo may need them, unless the user has
+/// `decided` about their changes.
 void DocumentMgr::closeUnusedReferences(const DocumentSet& decided) {
     for (bool goesOn = true; std::exchange(goesOn, false);) {
-        const DocumentSet used = documentsInUse();
+        DocumentSet used = documentsInUse();
+        const bool isAnyOpen = !used.empty();
+        for (const auto& document : documents_) {
+            if (isAnyOpen && document->isDirty() && !decided.contains(document.get()))
+                addWithReferences(*document, used);
+        }
         // A copy of the list, since handlers may open and close documents.
         for (const auto& document : std::vector(documents_)) {
             if (document->isOpen() && !document->isClosing() && document->openedForReference() &&
-                !used.contains(document.get()) &&
-                (!document->isDirty() || used.empty() || decided.contains(document.get()))) {
+                !used.contains(document.get())) {
                 takeOut(document);
                 goesOn = true;
             }
