@@ -277,6 +277,27 @@ TEST(SafetyJourney, a_copy_says_what_a_backup_lacks_and_a_recovered_drawing_is_n
     EXPECT_THAT(both.output, testing::ContainsRegex("\\[Sheet >> Pin\\][ \t]*\n"));
 }
 
+TEST(SafetyJourney, a_derived_design_follows_one_whose_folder_a_backup_lacks) {
+    const fs::path data = Tests::newFolder(), service = data / "data/service";
+    const fs::path backup = Tests::newFolder() / "service";
+    const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
+    Tests::execute({"Store.Tree"}, data);
+    fs::copy(service, backup, fs::copy_options::recursive);
+    Tests::execute({"Document.newDesignFromLocal " + wedge, "Dashboard.SaveCmd First Pin", "Store.Tree",
+                    "Store.Colleague move Pin Racks", "Document.Create VeltraAssetType",
+                    "Document.Derive Pin", "Dashboard.SaveCmd First Mould", "Store.Tree",
+                    "KuCommands.WorkOffline 1", "Dashboard.SaveCmd Second", "Document.Activate Pin",
+                    "Document.PartNumber P-2", "Dashboard.SaveCmd Second"},
+                   data);
+    fs::remove_all(service);
+    fs::copy(backup, service, fs::copy_options::recursive);
+    EXPECT_THAT(Tests::execute({"KuCommands.WorkOffline 0"}, data).errors,
+                HasSubstr("The folder was deleted"));
+    Tests::execute({"Test.Answer \"Save As\"", "Test.Dialog SaveButton click"}, data);
+    const auto updated = Tests::execute({open("Mould"), "Commands.Start XRefsBUComputeCmd"}, data);
+    EXPECT_EQ(updated.status, 0) << updated.errors;
+}
+
 TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_without_an_account) {
     const fs::path data = Tests::newFolder();
     Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree",

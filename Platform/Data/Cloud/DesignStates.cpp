@@ -48,6 +48,8 @@ constexpr About table[] = {
      "It is no longer in its project. Save it elsewhere if you still see it, or choose another design."},
     {LinkMgmtType::deletedProject, Remedy::none, missingIcon, "MissingDeletedProject",
      "Its project was deleted. Save it elsewhere if you still see it, or choose another design."},
+    {LinkMgmtType::deleted, Remedy::none, missingIcon, "MissingDeletedFolder",
+     "Its folder no longer exists. Save it elsewhere if you still see it, or choose another design."},
     {LinkMgmtType::archivedProject, Remedy::restore, missingIcon, "MissingArchived",
      "Its project is archived."},
     {LinkMgmtType::inactiveFolder, Remedy::restore, missingIcon, "MissingFolderInTrash",
@@ -493,6 +495,8 @@ DesignState DesignStates::ofPlace(const HString& projectId, const HString& folde
     state.project = project ? ToIString(project->name) : IString();
     state.folder = shown ? ToIString(shown->name) : IString();
     state.set(DesignState::deletedProject, !project && !projectId.empty());
+    // Such as a new folder that an older backup of the projects doesn't have.
+    state.set(DesignState::deletedFolder, project && !isClosed && !folder && !folderId.empty());
     state.set(DesignState::archivedProject, project && project->archived);
     state.set(DesignState::noProjectAccess, isClosed);
     // Not set for a user without access to the project, since he can't restore its folders.

@@ -25,6 +25,7 @@ public:
         unknown,
         deleted,
         deletedProject,
+        deletedFolder,
         archivedProject,
         inTrashedFolder,
         inTrash,
@@ -59,7 +60,7 @@ public:
     /// Whether the design is unavailable for the user, even if there is a cached copy.
     bool isMissing() const { return main() < notLoaded; }
     /// Whether nobody can bring the design back.
-    bool isDeleted() const { return main() == deleted || main() == deletedProject; }
+    bool isDeleted() const { return main() >= deleted && main() <= deletedFolder; }
     bool isInTrash() const { return main() == inTrash || main() == inTrashedFolder; }
     /// Whether the user can open the design, but not save it in its place.
     bool isReadOnly() const { return main() > notLoaded && main() < newerVersion; }

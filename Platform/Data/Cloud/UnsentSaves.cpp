@@ -363,7 +363,7 @@ void recoverUnlisted(const CloudFile& file) {
     if (file.isReady() && neverArrived(file))
         state = DesignStates::get()->ask(lineageUrn);
     const bool isOutOfReach =
-        state.main() > DesignState::deletedProject && state.main() < DesignState::notHere;
+        state.main() > DesignState::deletedFolder && state.main() < DesignState::notHere;
     const bool isLost = file.isReady()
                             ? state.isDeleted() || isOutOfReach || state.has(DesignState::configuration)
                             : !file.documentType.empty() && !LocalService::get()->item(lineageUrn);

@@ -90,11 +90,12 @@ void offerSaveAs(const QueueItem& item, bool savedOffline) {
         });
     if (item.target == QueueItem::Target::newItem && savedOffline && isPlaceOpen && !isComponent)
         return ask->openUploadAbortedNewDocumentDialog(ToIString(item.localPath));
-    // The name comes from the root folder, which still exists when the project was deleted.
+    // The root folder still exists when the project was deleted, and has the same name.
     auto folder = LocalService::get()->folder(item.parentFolderUrn);
     while (folder && !folder->parentId.empty())
         folder = LocalService::get()->folder(folder->parentId);
-    const IString projectName = folder ? ToIString(folder->name) : IString();
+    const auto project = LocalService::get()->project(item.projectId);
+    const IString projectName = ToIString(folder ? folder->name : project ? project->name : HString());
     ask->showUploadPermissionDeniedDialog(
         {item.name, projectName, ToIString(item.projectId), ToIString(item.localPath)});
 }

@@ -78,6 +78,7 @@ Ks::IString whyPlaceIsClosed(const Ks::DesignState& state) {
             return localizedString("PlaceProjectDeleted", "The project was deleted");
         case Ks::DesignState::archivedProject:
             return localizedString("PlaceProjectArchived", "The project is archived");
+        case Ks::DesignState::deletedFolder:
         case Ks::DesignState::inTrashedFolder:
             return localizedString("PlaceFolderDeleted", "The folder was deleted");
         case Ks::DesignState::deletedConfiguration:
