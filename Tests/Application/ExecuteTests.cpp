@@ -4,6 +4,8 @@
 
 #include <QtCore/QDir>
 
+#include <fstream>
+
 using testing::HasSubstr;
 using testing::Not;
 
@@ -412,6 +414,17 @@ TEST(Execute, replays_with_its_own_copy_of_an_archive_while_another_one_arrives)
     EXPECT_EQ(newestVersions(repeated.output),
               "Pin (2) v2, Pin (3) v1, Pin (4) v2, Pin v1, Rig (2) v1, Rig (3) v1, Rig (4) v1, Rig v1")
         << repeated.output;
+}
+
+TEST(Execute, ends_a_replay_soon_whose_uploads_are_refused) {
+    std::filesystem::current_path(Tests::newFolder());
+    const std::string wedge = (Tests::sourceFolder() / "Tests/Files/Wedge.stl").string();
+    std::ofstream("steps.txt") << "Document.newDesignFromLocal \"" << wedge << "\"\nDashboard.SaveCmd 1 Pin\n"
+                               << "Commands.Start UploadCommand path \"string::" << wedge << "\"\n";
+    const auto outcome = Tests::execute({"Store.Answers failing 0 upload", "Transcripting.Replay steps.txt"});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.errors, HasSubstr("steps.txt:3: Wedge.stl: Upload Wedge failed : The service does"));
+    EXPECT_THAT(outcome.errors, HasSubstr("\"Pin\" has not arrived in its project."));
 }
 
 TEST(Execute, writes_and_files_designs_under_the_names_that_it_was_told) {
