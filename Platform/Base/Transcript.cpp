@@ -14,6 +14,7 @@
 #include <QtCore/QScopeGuard>
 
 #include <cstring>
+#include <optional>
 
 namespace fs = std::filesystem;
 
@@ -43,6 +44,17 @@ TranscriptMgr* TranscriptMgr::get() {
 static int nextRun() {
     static std::atomic<int> last{0};
     return ++last;
+}
+
+/// The number that `continueRun` has given to the thread.
+static thread_local std::optional<int> continuedRun;
+
+int TranscriptMgr::runNumber() const {
+    return continuedRun.value_or(runNumber_);
+}
+
+void TranscriptMgr::continueRun(int number) {
+    continuedRun = number;
 }
 
 Status TranscriptMgr::startRecording(const fs::path& file) {

@@ -38,7 +38,9 @@ public:
     /// The number of the present recording, or of the replay, which has its own even during a recording. A
     /// replay that another one has started belongs to that one. Before the first of them, the number is 0.
     /// Code that knows designs and files of a single recording or replay keeps them by this number.
-    int runNumber() const { return runNumber_; }
+    int runNumber() const;
+    /// The calling thread goes on with what was begun in the recording or replay of this number.
+    static void continueRun(int number);
     bool replaying() const { return replaying_ > 0; }
 
     /// Whether the details of message boxes are collected for the next validation of alerts.

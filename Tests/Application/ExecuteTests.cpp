@@ -4,6 +4,8 @@
 
 #include <QtCore/QDir>
 
+#include <fstream>
+
 using testing::HasSubstr;
 using testing::Not;
 
@@ -342,6 +344,18 @@ TEST(Execute, repeats_the_recorded_save_of_a_file_that_was_closed) {
     EXPECT_NE(Ks::FileUtil::readTextFile("lamp.v3d"), made) << "the replay must save its change";
 }
 
+/// The newest version of each Pin, Rig and Wedge in the answer of Store.Tree, as in "Pin v1, Pin (2) v3".
+static std::string newestVersions(const std::string& tree) {
+    static const QRegularExpression newest(
+        R"re("name": "((?:Pin|Rig|Wedge)[^"]*)".*?"versions": \[\s+\{\s+"number": (\d))re",
+        QRegularExpression::DotMatchesEverythingOption);
+    QStringList versions;
+    for (const auto& match : newest.globalMatch(QString::fromStdString(tree)))
+        versions << match.captured(1) + " v" + match.captured(2);
+    versions.sort();
+    return versions.join(", ").toStdString();
+}
+
 TEST(Execute, repeats_recorded_uploads_and_copies_without_changing_the_designs_that_have_their_names) {
     const auto data = Tests::newFolder();
     std::filesystem::current_path(Tests::newFolder());
@@ -370,17 +384,47 @@ TEST(Execute, repeats_recorded_uploads_and_copies_without_changing_the_designs_t
     EXPECT_EQ(repeated.status, 0) << repeated.errors;
     // Each replay, also one during a recording, changes the design that was there before, and two of its own.
     // The two uploads that arrive during the first one remain as they are.
-    static const QRegularExpression newest(
-        R"re("name": "(Wedge[^"]*)",\s+"extension": "v3d",\s+"versions": \[\s+\{\s+"number": (\d))re");
-    std::map<int, int> designs;
-    std::set<QString> unchanged;
-    for (const auto& match : newest.globalMatch(QString::fromStdString(repeated.output))) {
-        ++designs[match.captured(2).toInt()];
-        if (match.captured(2) == "1")
-            unchanged.insert(match.captured(1));
-    }
-    EXPECT_EQ(designs, (std::map<int, int>{{1, 2}, {2, 8}, {5, 1}})) << repeated.output;
-    EXPECT_EQ(unchanged, (std::set<QString>{"Wedge (3)", "Wedge (4)"})) << repeated.output;
+    EXPECT_EQ(newestVersions(repeated.output),
+              "Wedge (2) (2) v2, Wedge (2) v2, Wedge (3) v1, Wedge (4) v1, Wedge (5) (2) v2, Wedge (5) v2, "
+              "Wedge (6) (2) v2, Wedge (6) v2, Wedge (7) (2) v2, Wedge (7) v2, Wedge v5")
+        << repeated.output;
+}
+
+TEST(Execute, replays_with_its_own_copy_of_an_archive_while_another_one_arrives) {
+    const auto data = Tests::newFolder();
+    std::filesystem::current_path(Tests::newFolder());
+    const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
+    const QString upload =
+        "Commands.Start UploadCommand path \"string::" + QDir::current().filePath("rig.v3z") + "\"";
+    const auto recorded = Tests::execute(
+        {"Document.newDesignFromLocal \"" + wedge + "\"", "Dashboard.SaveCmd 1 Pin",
+         "Document.Create VeltraAssetType",
+         "Commands.Start VeltraImportCommand path \"item::CBNP:1:L=My First Project/Pin\"",
+         "Dashboard.SaveCmd 1 Rig", "Commands.Start CopyToDesktopCommand path string::rig.v3z",
+         "Document.CloseAll", "Test.Answer steps.txt", "Commands.Start StartTranscriptingCommand", upload,
+         "Commands.Start CyclonOpenAttachmentCommand fileUri "
+         "\"item::CBNP:1:L=My First Project/Pin (2)\"",
+         "Selections.Set 6", "KuCommands.RenameCommand Block", "Dashboard.SaveCmd 2",
+         "Commands.Start StopTranscriptingCommand"},
+        data);
+    EXPECT_EQ(recorded.status, 0) << recorded.errors;
+    const auto repeated = Tests::execute(
+        {"Store.Answers slow 1000 upload", upload, "Transcripting.Replay steps.txt", "Store.Tree"}, data);
+    EXPECT_EQ(repeated.status, 0) << repeated.errors;
+    EXPECT_EQ(newestVersions(repeated.output),
+              "Pin (2) v2, Pin (3) v1, Pin (4) v2, Pin v1, Rig (2) v1, Rig (3) v1, Rig (4) v1, Rig v1")
+        << repeated.output;
+}
+
+TEST(Execute, ends_a_replay_soon_whose_uploads_are_refused) {
+    std::filesystem::current_path(Tests::newFolder());
+    const std::string wedge = (Tests::sourceFolder() / "Tests/Files/Wedge.stl").string();
+    std::ofstream("steps.txt") << "Document.newDesignFromLocal \"" << wedge << "\"\nDashboard.SaveCmd 1 Pin\n"
+                               << "Commands.Start UploadCommand path \"string::" << wedge << "\"\n";
+    const auto outcome = Tests::execute({"Store.Answers failing 0 upload", "Transcripting.Replay steps.txt"});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.errors, HasSubstr("steps.txt:3: Wedge.stl: Upload Wedge failed : The service does"));
+    EXPECT_THAT(outcome.errors, HasSubstr("\"Pin\" has not arrived in its project."));
 }
 
 TEST(Execute, writes_and_files_designs_under_the_names_that_it_was_told) {

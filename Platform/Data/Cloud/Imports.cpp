@@ -210,7 +210,8 @@ Status ImportsTogether::queue() {
 
 Status waitForImport(const HString& lineageUrn, int seconds) {
     const CloudFileStore& store = *CloudFileStore::get();
-    waitUnlessClosing([&] { return !store.isLineageUploading(lineageUrn); }, seconds * 1000);
+    waitUnlessClosing([&] { return !store.isLineageUploading(lineageUrn) || !store.canUploadsArrive(); },
+                      seconds * 1000);
     JSONNode last;
     for (const auto& job : JobManager::Manager::get()->jobs()) {
         const JSONNode json;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Status.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
@@ -100,6 +101,8 @@ private:
         /// Whether the last attempt has failed because of this computer's disk, and not of the service. Only
         /// then is it of use to cancel the upload and to save again.
         bool isStuckHere = false;
+        /// The recording or replay that has queued it.
+        const int transcriptRun = TranscriptMgr::get()->runNumber();
 
         const HString& id() const { return item.id; }
         const HString& lineage() const { return item.lineageUrn; }

@@ -184,6 +184,7 @@ void UploadQueue::run(bool imports) {
         });
         showRunning(*entry);
         const LocalServiceActor actor(userId);
+        TranscriptMgr::continueRun(entry->transcriptRun);
         Status status = LocalService::get()->answer("upload");
         if (status.isOk() && !imports)
             status = prepare(*entry, item);

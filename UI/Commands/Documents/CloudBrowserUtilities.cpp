@@ -1,8 +1,10 @@
 #include "UI/Commands/Documents/CloudBrowserUtilities.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Base/Thread.h"
@@ -146,7 +148,7 @@ bool CloudBrowserUtilities::isUploadQueueEmpty() {
 
 void CloudBrowserUtilities::waitForUploadToComplete() {
     // An upload that a colleague's reservation holds back can stay in the queue for days.
-    Ks::waitFor([] { return !CloudFileStore::get()->isUploading(); }, longestWait);
+    Ks::waitUnlessClosing([] { return !CloudFileStore::get()->canUploadsArrive(); }, longestWait);
 }
 
 void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& path) {
@@ -170,7 +172,9 @@ void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks:
 
     const ErrorWatcher errors;
     const auto ready = [&] {
-        if (errors.failed || !isAutomated() || Ks::OfflineFileCache::get()->isOffline())
+        const bool isRefused = store->isUploading() && !store->canUploadsArrive();
+        if (errors.failed || !isAutomated() || isRefused || Ks::OfflineFileCache::get()->isOffline() ||
+            Ks::Application::get()->isExiting())
             return true;
         const auto now = store->fileByPath(Ks::toPath(path));
         const auto file = now && !now->id.empty() ? Browser::get()->getCachedFileById(now->id) : nullptr;
