@@ -560,6 +560,19 @@ std::map<IString, AutoSavedFileInfo> AutoSaveController::getAutoSavedFiles(
     return files;
 }
 
+std::optional<AutoSavedFileInfo> AutoSaveController::lostVersionOf(const HString& lineage) const {
+    std::optional<AutoSavedFileInfo> lost;
+    for (const Record& record : allRecords()) {
+        if (record.info.lineageID != lineage)
+            continue;
+        if (isOwn(record.info.autoSavedFile))
+            return {};
+        if (record.info.isLostVersion && !Store::isConfigurationFolder(record.info.docFolderUrn))
+            lost = record.info;
+    }
+    return lost;
+}
+
 IString AutoSaveController::getAutoSavedFile(const Document* document) const {
     const auto found = own_.find(document);
     return found == own_.end() ? IString() : found->second.file;

@@ -127,6 +127,10 @@ public:
     /// The recovery copy of a document; empty when there is none.
     IString getAutoSavedFile(const Document* document) const;
 
+    /// The copy of the design's last save, if its project has lost that and the design isn't recovered yet.
+    /// `getAllRecoverFiles` leaves it out while unsaved work in an assembly continues it.
+    std::optional<AutoSavedFileInfo> lostVersionOf(const HString& lineage) const;
+
     /// Has to be called if the service has lost a version, since other work may have got its number. The
     /// copies that began with it then count as made from an earlier one.
     void replaceVersion(const HString& lost, const HString& earlier);

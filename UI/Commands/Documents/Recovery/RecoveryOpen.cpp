@@ -120,10 +120,12 @@ std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
         [&](const auto& copy) { return Ks::FileUtil::realPath(Ks::toPath(copy.oriSourceFile)) == wanted; });
     if (exact || !file || file->lineageUrn.empty())
         return exact;
-    return find([&](const auto& copy) {
+    const auto listed = find([&](const auto& copy) {
         return (copy.lineageID == file->lineageUrn || copy.converts == file->lineageUrn) &&
                !copy.isLostEarlierVersion() && (copy.oriSourceFile.empty() || isInCache(copy.oriSourceFile));
     });
+    return listed || !file->isWorkingCopy() ? listed
+                                            : Ks::AutoSaveController::get()->lostVersionOf(file->lineageUrn);
 }
 
 /// "No" deletes the copy, unless the user wants to see another state of the design than the one that the copy
@@ -332,7 +334,9 @@ bool mayReplace(Ks::Document* open, Ks::Status& status) {
 
 /// Returns false after the user has opened or deleted the copy.
 bool isLeft(const Ks::AutoSavedFileInfo& copy) {
-    const auto left = Ks::AutoSaveController::get()->getAllRecoverFiles();
+    auto left = Ks::AutoSaveController::get()->getAllRecoverFiles();
+    if (const auto lost = Ks::AutoSaveController::get()->lostVersionOf(copy.lineageID))
+        left.push_back(*lost);
     return std::ranges::count(left, copy.autoSavedFile, &Ks::AutoSavedFileInfo::autoSavedFile) > 0;
 }
 

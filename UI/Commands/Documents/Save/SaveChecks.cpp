@@ -234,7 +234,7 @@ bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& p
         return true;
     std::vector<Ks::Document*> misplaced;
     for (Ks::Document* inner : Ks::Utility::getSavableDocuments(document)) {
-        if (inner->openedForReference() && inner->path().empty() &&
+        if (inner != document && inner->path().empty() &&
             isMisplaced(folderOf(inner), onlyProject(projectId)))
             misplaced.push_back(inner);
     }

@@ -185,6 +185,14 @@ OpCode recorded(Ks::Document* document, DocumentSession* session, bool saveAs,
     return result;
 }
 
+/// A recovery document can be the last copy of what the user had saved, so its end is named.
+Ks::IString listed(const Ks::Document* document) {
+    const Ks::IString entry = L"<br />• <b>" + shownName(document) + L"</b>";
+    return document->isRecoveredFile()
+               ? entry + L" " + localizedString("UnsavedRecovery", "(its recovery document will be deleted)")
+               : entry;
+}
+
 /// Lists the designs that lose changes if the user doesn't save, and those that lose them in any case, since
 /// they can't be saved.
 Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocuments& unsavable) {
@@ -197,12 +205,12 @@ Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocu
                                 "If you don't save, your unsaved changes to these designs will "
                                 "be discarded:");
         for (const Ks::Document* document : savable)
-            shown += L"<br />• <b>" + shownName(document) + L"</b>";
+            shown += listed(document);
         if (!unsavable.empty())
             shown += L"<br />" + localizedString("UnsavableEdits", "Changes to these can't be saved:");
     }
     for (const auto& [document, reason] : unsavable)
-        shown += L"<br />• <b>" + shownName(document) + L"</b>";
+        shown += listed(document);
     return shown;
 }
 

@@ -1555,6 +1555,8 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
         {LogicalSelection::make(ObjectPath(root(holder)->instances().at(0)))});
     run("KuCommands.RenameCommand Pin");
     ASSERT_TRUE(service.trashFolder(gone.id).isOk());
+    // A recovered component also has a tab.
+    root(holder)->instances().at(0)->targetComponent()->asset()->document()->openedForReference(false);
     click({L"cancelButton"});
     attempt("Dashboard.SaveCmd Saved");
     EXPECT_TRUE(holder->isDirty());

@@ -1045,6 +1045,20 @@ TEST_F(Recovery, AnAssemblyBringsBackItsChangesInsideAComponentThatWasRecoveredB
     EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 0u);
 }
 
+TEST_F(Recovery, OffersTheLostVersionOfADesignThatWasChangedInsideAnAssembly) {
+    crashInsideAssembly();
+    const HString pin = item("Pin", home).id;
+    const auto cached = CloudService::CloudFileStore::get()->fileById(pin);
+    AutoSavedFileInfo copy = CloudService::recoveryOf(*cached);
+    copy.isLostVersion = true;
+    ASSERT_TRUE(keepForRecovery(cached->localPath, copy).isOk());
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u) << "the changes in the assembly contain it";
+    run("Test.Answer Yes");
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + pin);
+    EXPECT_TRUE(shown()->isRecoveredFile());
+    EXPECT_NE(PartNumbers::of(*shown()), L"P-2");
+}
+
 TEST_F(Recovery, OfAComponentLeavesTheNewerVersionOfItsAssemblyInPlace) {
     crashInsideAssembly();
     run("Store.Colleague save Holder");
