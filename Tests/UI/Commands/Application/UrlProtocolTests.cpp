@@ -137,6 +137,22 @@ TEST_F(UrlProtocol, WaitsUntilTheUserHasMovedTheView) {
     Tests::waitUntil([&] { return shows(lever); });
 }
 
+TEST_F(UrlProtocol, OpensOneFileAfterTheOtherAlsoIfTheirComponentsComeSlowly) {
+    const auto folder = Tests::newFolder();
+    const char* const names[] = {"Holder", "Frame"};
+    Document* const pin = design("Pin");
+    for (const HString name : names) {
+        design(name, {pin});
+        run("Document.Save " + (folder / (name + ".v3d")).string());
+    }
+    closeAll();
+    run("Store.Colleague save Pin");
+    run("Store.Answers slow 500 download");
+    for (const HString name : names)
+        Ku::queueEditFileFromUrlTask(ToIString(folder / (name + ".v3d")));
+    Tests::waitUntil([&] { return shown() && shown()->displayName() == L"Frame"; });
+}
+
 TEST_F(UrlProtocol, TakesNothingWhileTheExitAsks) {
     struct Question : Ku::MessageBoxEventSite {
         Question() { Ku::MessageBoxEventSource::get()->subscribe(this); }

@@ -333,7 +333,7 @@ bool canEditFile() {
     const bool isStarting =
         Ks::BaseAuth::globalInstance()->isLoggingIn() ||
         (Ks::BaseAuth::isGlobalInstanceAuthenticated() && !Browser::get()->currentTenant());
-    return !isStarting && !isDragging() && !DialogScript::get()->current();
+    return !isStarting && !isDragging() && !DialogScript::get()->current() && !OpenDocumentUtil::isOpening();
 }
 
 void editFileFromUrl(const IString& url) {
@@ -389,8 +389,9 @@ void Ku::queueEditFileFromUrlTask(const Ks::IString& url) {
     if (url.empty())
         return;
     when(canEditFile, 2min, [url](bool) {
-        // Waits again if an earlier link has opened a question, or the user has begun to move the view.
-        if (DialogScript::get()->current() || isDragging())
+        // Waits again if an earlier link has opened a question or is still opening its design, or if the user
+        // has begun to move the view.
+        if (DialogScript::get()->current() || OpenDocumentUtil::isOpening() || isDragging())
             queueEditFileFromUrlTask(url);
         else if (!isLeaving())
             editFileFromUrl(url);

@@ -40,6 +40,7 @@
 #include "UI/Commands/Support/Localized.h"
 
 #include <QtCore/QElapsedTimer>
+#include <QtCore/QScopedValueRollback>
 
 #include <boost/format.hpp>
 #include <boost/uuid/uuid_io.hpp>
@@ -390,6 +391,8 @@ bool isReadAgain(Ks::Document* open) {
     return box.show() == again && open->isOpen();
 }
 
+int opening = 0;
+
 /// Returns the design to show in place of opening the file again. A new design with the file's content is
 /// made in any case: in the open one, the user would change and save the file itself.
 Ks::Document* alreadyOpen(const OpenDocumentParams& params) {
@@ -416,6 +419,7 @@ Ks::Document* openOrShow(OpenDocumentParams& params, Ks::Status& status) {
     Ks::TranscriptMgr::get()->autoRecordScriptPreOpenFile(params.filePath);
     {
         const SessionMgr::BlockSwitch block;
+        const QScopedValueRollback counted(opening, opening + 1);
         if (params.isCloud && !params.makesNewDesign())
             params.document = openLocalVersionIfQueued(params, status);
         // The version that waits for its upload may have a tab, although the requested one has none.
@@ -442,6 +446,10 @@ void describeVersion(Ks::Document* document) {
 }
 
 }  // namespace
+
+bool isOpening() {
+    return opening > 0;
+}
 
 bool OpenDocumentParams::isForScript() const {
     return commandContext && commandContext->runAPIMode();

@@ -64,6 +64,9 @@ Ks::Document* openDocument(OpenDocumentParams& params, Ks::Status& status);
 Ks::Document* openDocument(const Ks::IString& path, const Ks::IString& displayName, Ks::Status& status,
                            bool isCloud, Ku::CommandContext* context = nullptr,
                            Ku::CommandDefinition* definition = nullptr);
+/// Whether a design is being opened. The user can go on working while its components are downloaded, but no
+/// other design can be shown then.
+bool isOpening();
 /// For callers that have opened a document themselves: checks, names, shows and announces `params.document`.
 /// If that is null, tells the user why it could not be opened.
 Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status);
