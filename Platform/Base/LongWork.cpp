@@ -65,10 +65,10 @@ struct LongWork::Watch {
     }
     void keepPainting() {
         const auto begun = Time::now();
+        const auto worked = begun - painted;
         showAfterAMoment();
         // The progress window is modal, so it is the only window that takes input.
         QCoreApplication::processEvents(window ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents);
-        const auto worked = begun - painted;
         busySince = painted = Time::now();
         excess = std::clamp<Time::duration>(excess + (painted - begun) - worked, -longestRest, longestRest);
     }

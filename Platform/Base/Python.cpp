@@ -17,6 +17,7 @@
 #include "Platform/Base/Transcript.h"
 
 #include <QtCore/QScopeGuard>
+#include <QtCore/QScopedValueRollback>
 
 #include <unistd.h>
 
@@ -65,8 +66,9 @@ def _quote(text):
     return '"' + text.replace('\\', '\\\\').replace('"', '\\"') + '"'
 
 def _unquote(text):
-    """A text command answers a path in quotes. Without them, it can be passed on to another call."""
-    quoted = re.fullmatch(r'"((?:[^"\\]|\\["\\])*)"', text)
+    """A text command answers a path in quotes. Without them, it can be passed on to another call. The quotes of
+    other texts, such as names, belong to them."""
+    quoted = re.fullmatch(r'"(/(?:[^"\\]|\\["\\])*)"', text)
     return re.sub(r'\\(.)', r'\1', quoted[1]) if quoted else text
 
 def _word(value):
@@ -370,11 +372,15 @@ TextCommandResult runOnUIThread(const IString& line) {
     return result.get();
 }
 
+/// Until then, what completes a script isn't interrupted, since it writes the script's open files. Only used
+/// on the user-interface thread.
+std::chrono::steady_clock::time_point undisturbedUntil;
+
 /// If the running script has to end, because the user has cancelled it or the program closes, sets the
 /// exception that ends it and returns true. Other threads may belong to another script than the cancelled
 /// one.
 bool mustEnd() {
-    if (!watched)
+    if (!watched || (isUIThread() && std::chrono::steady_clock::now() < undisturbedUntil))
         return false;
     if (isUIThread() && watched->isCancelled())
         PyErr_SetNone(PyExc_KeyboardInterrupt);
@@ -787,16 +793,17 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     const auto call = [&](const char* function, const Owned& argument = {}) {
         Owned result(
             PyObject_CallFunctionObjArgs(PyDict_GetItemString(names, function), argument.get(), nullptr));
-        if (!result && !watched->isCancelled())
+        if (!result && !watched->isCancelled() && !endedWell())
             status.addError(ToIString(takeException()), "PYTHON");
         PyErr_Clear();
         return result;
     };
     const Owned folder = call("_begin", Owned(PyUnicode_FromString(name.c_str())));
     const auto ended = qScopeGuard([&] {
-        // The signal with which a thread asks for its turn can interrupt this function, too.
-        while (watched->isCancelled() && !call("_stop_threads")) {
-        }
+        const QScopedValueRollback undisturbed(undisturbedUntil,
+                                               std::chrono::steady_clock::now() + std::chrono::seconds(2));
+        if (watched->isCancelled())
+            call("_stop_threads");
         module.reset();
         call("_end", folder);
     });

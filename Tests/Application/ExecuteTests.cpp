@@ -361,19 +361,26 @@ TEST(Execute, repeats_recorded_uploads_and_copies_without_changing_the_designs_t
     const auto recorded = Tests::execute(steps << "Commands.Start StopTranscriptingCommand", data);
     EXPECT_EQ(recorded.status, 0) << recorded.errors;
     const QString replay = "Transcripting.Replay steps.txt";
+    EXPECT_EQ(Tests::execute({"KuCommands.WorkOffline 1", upload}, data).status, 0);
     const auto repeated = Tests::execute(
-        {"Store.Answers slow 1000 upload", upload, replay, "Store.Answers good", "Test.Answer other.txt",
-         "Commands.Start StartTranscriptingCommand", replay, replay, "Store.Tree"},
+        {"Store.Answers slow 1000 upload", "Commands.Start WorkOfflineCommand goOffline int::0", upload,
+         replay, "Store.Answers good", "Test.Answer other.txt", "Commands.Start StartTranscriptingCommand",
+         replay, replay, "Store.Tree"},
         data);
     EXPECT_EQ(repeated.status, 0) << repeated.errors;
     // Each replay, also one during a recording, changes the design that was there before, and two of its own.
-    // The upload that arrives during the first one remains as it is.
+    // The two uploads that arrive during the first one remain as they are.
     static const QRegularExpression newest(
         R"re("name": "(Wedge[^"]*)",\s+"extension": "v3d",\s+"versions": \[\s+\{\s+"number": (\d))re");
     std::map<int, int> designs;
-    for (const auto& match : newest.globalMatch(QString::fromStdString(repeated.output)))
+    std::set<QString> unchanged;
+    for (const auto& match : newest.globalMatch(QString::fromStdString(repeated.output))) {
         ++designs[match.captured(2).toInt()];
-    EXPECT_EQ(designs, (std::map<int, int>{{1, 1}, {2, 8}, {5, 1}})) << repeated.output;
+        if (match.captured(2) == "1")
+            unchanged.insert(match.captured(1));
+    }
+    EXPECT_EQ(designs, (std::map<int, int>{{1, 2}, {2, 8}, {5, 1}})) << repeated.output;
+    EXPECT_EQ(unchanged, (std::set<QString>{"Wedge (3)", "Wedge (4)"})) << repeated.output;
 }
 
 TEST(Execute, writes_and_files_designs_under_the_names_that_it_was_told) {

@@ -228,28 +228,40 @@ def copy(w):
 
 @act(3)
 def copy_with_components(w):
-    """Copies an assembly into a folder of its own. It then shows the copies of its components."""
-    def can_be_copied(each):
-        return (each.versions and each.growing and not each.changed and not each.is_overtaken and not each.is_configured
-                and all(isinstance(what, (Mark, Design)) for what, _ in each.parts.values()))
+    """Copies an assembly into a folder of its own. It then shows the copies of its components, and follows them."""
+    def copied(design):
+        """The versions that are copied, by their designs. Empty if the model can't follow the copies."""
+        whole = {design} | design.within()
+        parts = [what for each in whole for what, _ in each.parts.values()]
+        chosen = {what.source: what.version for what in parts if isinstance(what, Chosen)}
+        if (any(isinstance(what, Chosen) and (what.version is not chosen[what.source] or what.source in whole)
+                for what in parts)
+                or any(not isinstance(what, Mark) for version in chosen.values() for what, _ in version.parts.values())
+                or any(not isinstance(what, (Mark, Design, Chosen)) for what in parts)
+                or any(not each.versions or not each.growing or each.changed or each.is_overtaken or each.is_configured
+                       for each in whole | set(chosen))):
+            return {}
+        return {each: each.versions[-1] for each in whole} | chosen
 
     if w.offline:
         raise Impossible
-    design = w.pick([each for each in w.stored if each.within() and all(map(can_be_copied, {each} | each.within()))])
+    design = w.pick([each for each in w.stored if len(copied(each)) > 1])
+    versions = copied(design)
     folder = f"F{w.number()}"
     w.do("Store.Tree")
     workflow(w, "create_folder", {"parentId": f"CBNP:1:F={PROJECT}", "name": folder})
     w.do(f'Transcripting.CopyTo "CBNP:1:F={PROJECT}/{folder}"',
          f'Test.CopyUI "{address(design)}" /includeExternalComponents /okButton')
-    twins = {each: each.copy(f"D{w.number()}") for each in w.designs if each in {design} | design.within()}
+    twins = {each: each.copy(f"D{w.number()}") for each in w.designs if each in versions}
     for each, twin in twins.items():
         workflow(w, "rename_item", {"id": f"CBNP:1:L={PROJECT}/{folder}/{each.name}", "name": twin.name})
         twin.folder = f"{folder}/"
-        twin.parts = twin.saved = {number: (twins.get(what, what), by) for number, (what, by) in each.parts.items()}
-        twin.next = twin.stored_next = each.versions[-1].next
+        twin.parts = twin.saved = {number: (twins.get(getattr(what, "source", what), what), by)
+                                   for number, (what, by) in versions[each].parts.items()}
+        twin.next = twin.stored_next = versions[each].next
     time = w.number()
     for each, twin in twins.items():
-        twin.versions = [each.versions[-1]._replace(parts=twin.parts, shown=twin.shows(), name="", time=time)]
+        twin.versions = [versions[each]._replace(parts=twin.parts, shown=twin.shows(), name="", time=time)]
         twin.known = 1
         w.designs.append(twin)
     show(w, twins[design])

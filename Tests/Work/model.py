@@ -72,7 +72,8 @@ class Chosen:
 
     def __init__(self, design, number):
         self.source = design
-        self.marks = design.versions[number - 1].shown
+        self.version = design.versions[number - 1]
+        self.marks = self.version.shown
 
     shows = Derived.shows
 

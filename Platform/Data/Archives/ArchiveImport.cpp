@@ -7,6 +7,7 @@
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Archives/FileOnDiskBatchUpdater.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -357,13 +358,19 @@ void ArchiveImport::repairLinks(const V3zNode& host, bool asFiles, const std::ma
         }
         const HString version =
             target->newVersion ? Store::versionId(target->newLineage, target->newVersion) : "";
+        const auto isNewer = [&](const V3zNode& other) {
+            return other.newLineage == target->newLineage && other.newVersion > target->newVersion;
+        };
         link->keepCopies(copies);
-        updater.updateLinkInfoOnDisk(host.localPath, {.name = link->name(),
-                                                      .path = asFiles ? ToIString(target->localPath) : L"",
-                                                      .lineageUrn = ToIString(target->newLineage),
-                                                      .versionUrn = ToIString(version),
-                                                      .displayName = ToIString(target->friendlyName),
-                                                      .keptVersions = link->keptVersions()});
+        updater.updateLinkInfoOnDisk(
+            host.localPath, {.name = link->name(),
+                             .path = asFiles ? ToIString(target->localPath) : L"",
+                             .lineageUrn = ToIString(target->newLineage),
+                             .versionUrn = ToIString(version),
+                             .displayName = ToIString(target->friendlyName),
+                             .keptVersions = link->keptVersions(),
+                             .unpins = EarlierVersions::isPinned(*link) &&
+                                       std::ranges::none_of(map_.nodes | std::views::values, isNewer)});
     }
 }
 

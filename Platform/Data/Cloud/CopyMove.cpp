@@ -348,6 +348,9 @@ private:
         link->lineageId(lineage);
         link->lineageUrn(lineage);
         link->versionUrn(ToIString(next->versionUrn));
+        // The chosen version is the newest one of the copied component.
+        if (EarlierVersions::isPinned(*link))
+            EarlierVersions::unpin(*link, link->versionUrn());
         link->toPath({});
         document.linkMgr()->updateLinkName(link, lineage);
         renameInstances(document, lineage);

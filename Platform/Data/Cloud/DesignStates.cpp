@@ -190,6 +190,8 @@ IString DesignState::reason() const {
     const auto text = [](const char* key, const char* english) {
         return StringTable::getLocalizedString("KsData", key, english);
     };
+    if (main() == newerVersion && isOfLostVersion)
+        return text("StateOtherVersion", "Its project has another state than the one that is shown.");
     const About &about = table[main()], &newer = table[newerVersion];
     const IString fact = text(about.key, about.text);
     if (about.remedy == Remedy::restore)
@@ -551,6 +553,7 @@ DesignState DesignStates::of(const LinkInfo& link) {
     if (link.lineageUrn().empty() && state.main() <= DesignState::deleted)
         state = {};
     const int used = Store::numberOfVersion(ToHString(link.versionUrn()));
+    state.isOfLostVersion = std::ranges::any_of(link.keptVersions(), &Store::isLineageId);
     if (link.keepsGeometry())
         state.set(DesignState::newerVersion,
                   used && (state.latestVersion > used || !overtakenVersions(link).empty()));

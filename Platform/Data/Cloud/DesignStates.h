@@ -87,6 +87,9 @@ public:
     /// The names of the project and the folder in which users find the design.
     IString project, folder;
     int latestVersion = 0;
+    /// Whether geometry from the design may be newer than all of its versions, since the project has lost the
+    /// one from which it was taken.
+    bool isOfLostVersion = false;
     /// The name of the other user who has reserved the design.
     IString holder;
     /// Whether the user has the right to restore the design.

@@ -794,7 +794,7 @@ Status fetchComponentsOf(const Document& file) {
     std::vector<HString> newest;
     for (const auto& [name, link] : file.linkMgr()->allLinkInfos()) {
         const HString lineage = ToHString(link->lineageUrn());
-        if (lineage.empty() || link->keepsGeometry() || isPinned(*link))
+        if (lineage.empty() || link->linkType() == LinkInfo::derived || isPinned(*link))
             continue;
         CloudService::awaitNewerWork(lineage, status);
         if (const auto item = LocalService::get()->item(lineage))

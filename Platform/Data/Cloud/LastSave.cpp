@@ -197,11 +197,21 @@ static HString designWithoutChanges(const HString& lineage) {
     return own.empty() ? findComponent(lineage, find) : own;
 }
 
+/// Returns the designs whose newest work their projects have lost, unless it is open again.
+static std::set<HString> lostDesigns() {
+    std::set<HString> lost = recoverableDesigns();
+    std::erase_if(lost, [](const HString& design) {
+        const Document* const open = openWorkingCopy(design);
+        return open && open->isRecoveredFile();
+    });
+    return lost;
+}
+
 /// Returns a component of the stored design whose last save isn't in its project; empty if there is none.
 static HString componentOnItsWay(const HString& lineage) {
     const auto* const store = CloudFileStore::get();
     std::set<HString> absent = renewedElsewhere();
-    absent.merge(recoverableDesigns());
+    absent.merge(lostDesigns());
     for (const QueueItem& save : store->queuedSaves())
         absent.insert(save.lineageUrn);
     for (const CloudFile& cached : store->files()) {
@@ -242,9 +252,9 @@ static IString nameBeforeReason(const HString& design) {
 
 IString missingSave(const HString& urn) {
     const HString lineage = Store::lineageOf(urn);
-    const auto reasonOf = [](const HString& design) {
+    const auto reasonOf = [lost = lostDesigns()](const HString& design) {
         const LastSave last = lastSaveOf(design);
-        return last.isInProject() && canRecoverNewest(design) ? lostReason() : last.reason();
+        return last.isInProject() && lost.contains(design) ? lostReason() : last.reason();
     };
     if (const IString own = reasonOf(savedWith(lineage)); !own.empty())
         return own;
@@ -261,11 +271,7 @@ IString missingSave(const HString& urn) {
 
 IString lostWork(const HString& urn) {
     const HString lineage = Store::lineageOf(urn);
-    std::set<HString> lost = recoverableDesigns();
-    std::erase_if(lost, [](const HString& design) {
-        const Document* const open = openWorkingCopy(design);
-        return open && open->isRecoveredFile();
-    });
+    const std::set<HString> lost = lostDesigns();
     if (lost.contains(savedWith(lineage)))
         return lostReason();
     const HString component = componentAmong(lost, lineage);

@@ -200,8 +200,10 @@ private:
 
 [[maybe_unused]] const auto* const recoveryWatch = new RecoveryWatch;
 
+/// Returns the design of which the service has lost this version.
 HString lineageOf(const AutoSavedFileInfo& copy) {
-    return copy.versionUrn.empty() ? copy.lineageID : Store::lineageOfVersion(copy.versionUrn);
+    const HString design = Store::lineageOfVersion(copy.versionUrn);
+    return design.empty() ? copy.lineageID : design;
 }
 
 /// Whether there is already a recovery copy with this content. The cache may contain a version twice, and the
@@ -314,7 +316,6 @@ HString convertsAgain(const Document& recovered) {
 std::set<HString> recoverableDesigns() {
     std::set<HString> designs;
     for (const auto& [file, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
-        // The copy of an earlier version has no lineage, since it becomes a design of its own.
         const auto item = copy.isLostVersion ? service().item(copy.lineageID) : std::nullopt;
         if (item && copy.versionUrn == item->tipVersionId())
             designs.insert(item->id);
@@ -324,10 +325,13 @@ std::set<HString> recoverableDesigns() {
 
 void noteMoved(const Document& recovered, JSONNode& arguments) {
     for (const auto& [file, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
-        if (copy.lineageID != ToHString(recovered.lineageId()) || copy.movedFrom.empty())
+        if (copy.lineageID != ToHString(recovered.lineageId()))
             continue;
-        arguments[movedFrom] = copy.movedFrom;
-        arguments.remove(movedSaves);
+        // Only the last of several copies has taken the design's place.
+        if (!copy.movedFrom.empty())
+            arguments[movedFrom] = copy.movedFrom;
+        if (!copy.movedSaves.empty())
+            arguments.remove(movedSaves);
         for (const HString& save : copy.movedSaves)
             arguments[movedSaves].push_back(save);
     }
@@ -370,7 +374,7 @@ static void leadToRecovered(const std::vector<std::shared_ptr<LinkInfo>>& links,
     if (own == copies.end())
         return;
     // An earlier version shows its components as they were then.
-    const bool isEarlier = own->second.lineageID == recoveredAs(own->second.versionUrn);
+    const bool isEarlier = own->second.isLostEarlierVersion();
     for (const auto& link : links) {
         const HString version = ToHString(link->versionUrn()),
                       awaited = ToHString(link->attributeValue(LinkUtility::AwaitedSaveAttribute));

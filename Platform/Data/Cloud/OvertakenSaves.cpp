@@ -281,22 +281,22 @@ bool isArriving(const HString& versionUrn, const std::vector<QueueItem>& saves) 
     });
 }
 
-void followArrival(const QueueItem& save, const HString& versionUrn) {
+void followArrival(const std::filesystem::path& file) {
     // Files that the upload queue has imported are not in the cache.
-    Document* const document = CloudFileStore::get()->isCloudFile(save.localPath)
-                                   ? DocumentMgr::get()->document(save.localPath)
-                                   : nullptr;
-    if (!document)
+    const auto saved = CloudFileStore::get()->fileByPath(file);
+    Document* const document = saved ? DocumentMgr::get()->document(file) : nullptr;
+    // A design that is being saved to a file of this computer is leaving its project.
+    if (!document || !document->isCloud() || document->url() == ToIString(saved->versionUrn))
         return;
     if (document->replacesOtherWork()) {
         // A file that was uploaded to the design has replaced the cached one. The open document isn't that
         // version.
-        if (!showsVersion(*document, versionUrn))
+        if (!showsVersion(*document, saved->versionUrn))
             return;
         document->base(DesignFile::contentOf(document->path()));
     }
-    document->url(ToIString(versionUrn));
-    document->lineageUrl(ToIString(save.lineageUrn));
+    document->url(ToIString(saved->versionUrn));
+    document->lineageUrl(ToIString(saved->lineageUrn));
     document->isCloudTipVersion(true);
 }
 

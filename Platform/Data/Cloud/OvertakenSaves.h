@@ -70,8 +70,8 @@ bool showsVersion(const Document& open, const HString& versionUrn);
 /// Whether the version is one of these saves in the queue. Shortly before its end, an upload has already
 /// brought the version, but the open document doesn't know its number yet.
 bool isArriving(const HString& versionUrn, const std::vector<QueueItem>& saves);
-/// Sets the new version in the open document of a save that has arrived.
-void followArrival(const QueueItem& save, const HString& versionUrn);
+/// Sets the new version in the open document of a cached file whose save has arrived.
+void followArrival(const std::filesystem::path& file);
 /// Makes an assembly refer to the separate copies that its components have become after they were saved
 /// together with it. Writes it to `file`. Returns false if nothing has changed.
 bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::path& file);

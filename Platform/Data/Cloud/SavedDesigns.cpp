@@ -236,8 +236,8 @@ private:
         if (!file)
             return;
         endConversion(*file);
-        // The open document gets its new version before the queue answers.
-        CloudFileStore::get()->isLineageQueued(file->lineageUrn);
+        // While the document was being saved, it could not follow yet.
+        followArrival(file->localPath);
     }
 
     /// A new design that never arrived can only be opened from its row in the job list, and so can changes to

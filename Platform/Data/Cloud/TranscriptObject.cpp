@@ -79,6 +79,11 @@ private:
         if (const auto item = LocalService::get()->item(id); !item || item->tipVersion == 0)
             add(id);
     }
+    /// The uploads that the program has continued from its last run were queued before.
+    void sessionReady(CloudFileStoreEvent&) override {
+        for (const auto& waiting : CloudService::CloudFileStore::get()->getAllQueuedFiles())
+            add(waiting.lineageUrn);
+    }
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override {
         if (event.kind == LocalServiceEvent::version && event.action == LocalServiceEvent::added &&
             Store::numberOfVersion(event.id) == 1 && event.userId == LocalService::get()->currentUserId())

@@ -233,10 +233,10 @@ std::unique_lock<std::mutex> UploadQueue::lockToRead() const {
         return lock;
     const QScopedValueRollback following(isFollowing_, true);
     while (!arrivals_.empty()) {
-        const Arrival next = std::move(arrivals_.front());
+        const Path next = std::move(arrivals_.front());
         arrivals_.pop_front();
         lock.unlock();
-        followArrival(next.save, next.versionUrn);
+        followArrival(next);
         lock.lock();
     }
     return lock;

@@ -108,10 +108,6 @@ private:
         State state() const { return item.state; }
     };
     using Found = std::shared_ptr<Entry>;
-    struct Arrival {
-        QueueItem save;
-        HString versionUrn;
-    };
     struct ById {};
     struct ByLineage {};
     struct ByFile {};
@@ -212,8 +208,9 @@ private:
     /// Whether `settle` is running. Only used on the user-interface thread.
     bool isSettling_ = false;
     Entries entries_;
-    /// Saves that have left the queue, and whose open documents don't know their new versions yet.
-    mutable std::deque<Arrival> arrivals_;
+    /// The files of saves that have left the queue, and whose open documents don't know their new versions
+    /// yet.
+    mutable std::deque<Path> arrivals_;
     /// Whether `lockToRead` is setting versions. Only used on the user-interface thread.
     mutable bool isFollowing_ = false;
 };

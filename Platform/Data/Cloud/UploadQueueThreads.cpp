@@ -490,7 +490,7 @@ void UploadQueue::finished(const Entry& entry, const QueueItem& item, const HStr
         // Whoever waits for the end of the upload then asks its job how it ended.
         if (entries_.erase(item.id) == 0)
             return;
-        arrivals_.push_back({item, versionUrn});
+        arrivals_.push_back(item.localPath);
     }
     changed_.notify_all();
     // This save contains the changes of earlier ones that were cancelled while it was waiting.

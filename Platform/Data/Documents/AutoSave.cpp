@@ -32,8 +32,12 @@ namespace fs = std::filesystem;
 
 namespace Ks {
 
+bool AutoSavedFileInfo::isLostEarlierVersion() const {
+    return isLostVersion && Store::isVersionId(versionUrn) && Store::lineageOf(versionUrn) != lineageID;
+}
+
 bool AutoSavedFileInfo::isLostConfigurationOf(const HString& design) const {
-    return isLostVersion && !lineageID.empty() && !design.empty() &&
+    return isLostVersion && !isLostEarlierVersion() && !design.empty() &&
            Store::designOfConfigurations(docFolderUrn) == design;
 }
 
@@ -379,6 +383,7 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .docFolderUrn = ToHString(document->parentFolderUrn()),
                        .docHubId = hub ? hub->id() : HString(),
                        .docHubName = hub ? ToIString(hub->name()) : IString(),
+                       .isLostVersion = former.isLostVersion,
                        .isUnchanged = !document->isDirty(),
                        .isOnlyViewed = document->isDirty() && StepOrder::areOfView(*document),
                        .converts = former.converts,

@@ -26,7 +26,8 @@ struct AutoSavedFileInfo {
     bool wasOffered = false;
     /// Whether the copy is a save that is not in its project, instead of a backup of unsaved work.
     bool wasSaved = false;
-    /// Whether the design was saved, but its project has lost this version, as after restoring a backup.
+    /// Whether the design was saved, but its project has lost this version, as after restoring a backup. The
+    /// copy can contain later changes, too.
     bool isLostVersion = false;
     /// Whether the design itself had no changes, but components that were changed inside it.
     bool isUnchanged = false;
@@ -40,6 +41,9 @@ struct AutoSavedFileInfo {
     HString movedFrom;
     std::vector<HString> movedSaves{};
 
+    /// Whether the project has lost an earlier version, `versionUrn`. When recovered, it becomes a design of
+    /// its own, `lineageID`, unless another computer has recovered it before.
+    bool isLostEarlierVersion() const;
     /// Whether this is a configuration that the project has lost, and `design` its configured design.
     bool isLostConfigurationOf(const HString& design) const;
 };

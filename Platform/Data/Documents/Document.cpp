@@ -458,7 +458,7 @@ static void markLostComponents(Document* assembly, const IString& path) {
     std::error_code ignored;
     for (Document* const component : Utility::getTopologicallySortedChildren(assembly)) {
         const auto file = toPath(component->path());
-        if (Utility::isPlainFile(*component) && !std::filesystem::exists(file, ignored) &&
+        if (!std::filesystem::exists(file, ignored) && Utility::isPlainFile(*component) &&
             DesignFile::readLineage(
                 ToIString(toPath(path).parent_path() / file.lexically_relative(folder))) !=
                 ToHString(component->lineageId()))
@@ -577,8 +577,10 @@ bool Document::saveAs(const IString& path, Status& status) {
         return false;
     if (!keepsItsComponents(this, status))
         return false;
+    DesignFile::paintBetweenSteps(*this);
     if (!isCloud())
         markLostComponents(this, path);
+    DesignFile::paintBetweenSteps(*this);
     auto components = Utility::getSavableDocuments(this);
     std::erase(components, this);
     auto holders = components;

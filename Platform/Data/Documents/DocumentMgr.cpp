@@ -228,9 +228,11 @@ Document* DocumentMgr::openLoaded(const StrongRef<Document>& document, bool noUI
     half.relationshipGraph(graph);
     DocumentEventSource::get()->fireDocumentHalfOpened(half);
     // Most components of a large assembly have none of their own.
-    if (opened->linkMgr()->hasLinks() && !CloudService::CloudFileStore::get()->isCloudFile(toPath(path)))
-        status += EarlierVersions::fetchComponentsOf(*opened);
-    if (!LongWork::wasCancelled(status) && openReferences(*opened, path, status) && opened->isOpen())
+    const bool isFileWithLinks =
+        opened->linkMgr()->hasLinks() && !CloudService::CloudFileStore::get()->isCloudFile(toPath(path));
+    const Status fetched = isFileWithLinks ? EarlierVersions::fetchComponentsOf(*opened) : Status();
+    status += fetched;
+    if (!LongWork::wasCancelled(fetched) && openReferences(*opened, path, status) && opened->isOpen())
         return opened;
     // `close` fails if the user has already closed the design while a damaged reference was fetched again.
     if (!opened->close()) {
@@ -380,16 +382,20 @@ void DocumentMgr::remove(Document* document) {
 }
 
 /// Closes documents that were only opened as references when no open design refers to them any more. Changed
-/// ones stay while a design is open, since undo may need them, unless the user has `decided` about their
-/// changes.
+/// ones stay with their components while a design is open, since undo may need them, unless the user has
+/// `decided` about their changes.
 void DocumentMgr::closeUnusedReferences(const DocumentSet& decided) {
     for (bool goesOn = true; std::exchange(goesOn, false);) {
-        const DocumentSet used = documentsInUse();
+        DocumentSet used = documentsInUse();
+        const bool isAnyOpen = !used.empty();
+        for (const auto& document : documents_) {
+            if (isAnyOpen && document->isDirty() && !decided.contains(document.get()))
+                addWithReferences(*document, used);
+        }
         // A copy of the list, since handlers may open and close documents.
         for (const auto& document : std::vector(documents_)) {
             if (document->isOpen() && !document->isClosing() && document->openedForReference() &&
-                !used.contains(document.get()) &&
-                (!document->isDirty() || used.empty() || decided.contains(document.get()))) {
+                !used.contains(document.get())) {
                 takeOut(document);
                 goesOn = true;
             }
@@ -442,6 +448,8 @@ bool DocumentMgr::updateLinkInfoOnDisk(const IString& path, const std::set<IStri
         if (!link->versionUrn().empty())
             link->versionUrn(update.versionUrn);
         link->keptVersions(update.keptVersions);
+        if (update.unpins)
+            EarlierVersions::unpin(*link, update.versionUrn);
         link->attributeValue(LinkUtility::DocDisplayNameAttribute, update.displayName);
         document->linkMgr()->updateLinkName(link, update.lineageUrn);
     }

@@ -90,6 +90,8 @@ public:
     struct UpdateLinkInfo {
         IString name, path, lineageUrn, versionUrn, displayName;
         std::vector<HString> keptVersions;
+        /// Whether the link had kept a chosen version, and now follows the newest one.
+        bool unpins = false;
         auto operator<=>(const UpdateLinkInfo&) const = default;
     };
     /// Changes the references of a file that is not open. The links in `unrepairedNames` stay as they are;

@@ -70,6 +70,10 @@ public:
         });
         fitting_.setSingleShot(true);
         connect(&fitting_, &QTimer::timeout, this, &ComponentBrowser::fitIndentation);
+        // Otherwise a branch is read only when it is drawn, and until then `isOpen` doesn't know that it is
+        // open.
+        connect(this, &QTreeView::expanded, this,
+                [this](const QModelIndex& branch) { model_.rowCount(branch); });
         connect(this, &QTreeView::expanded, &fitting_, qOverload<>(&QTimer::start));
         connect(this, &QTreeView::collapsed, &fitting_, qOverload<>(&QTimer::start));
         // Draws the tree again after commands such as Cut, since objects that were cut look different.

@@ -23,7 +23,8 @@ constexpr int refreshInterval = 500;
 
 /// Returns the names of the uploads that have failed. Failed imports have left the queue, so only their jobs
 /// know it.
-std::vector<Ks::IString> failedAmong(const std::vector<std::shared_ptr<Ks::UploadJob>>& jobs) {
+template <class Job>
+std::vector<Ks::IString> failedAmong(const std::vector<std::shared_ptr<Job>>& jobs) {
     std::vector<Ks::IString> names;
     for (const auto& job : jobs) {
         if (job->status() == "failed")
@@ -222,13 +223,28 @@ void UploadJobListDialog::refresh() {
 
 QTCancelConfirmMenu::QTCancelConfirmMenu(const char* name, QWidget* parent, int knownType)
     : TransferDialog(name, parent) {
-    std::vector<Ks::IString> names;
     for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
-        if (job->type() == knownType || !endsWithTheSession(*job))
-            continue;
-        jobs_.push_back(job);
-        names.push_back(job->displayName());
+        if (job->type() != knownType && endsWithTheSession(*job))
+            jobs_.push_back(job);
     }
+    if (jobs_.empty())
+        return;
+    refresh();
+    auto* timer = new QTimer(this);
+    connect(timer, &QTimer::timeout, this, &QTCancelConfirmMenu::refresh);
+    timer->start(refreshInterval);
+}
+
+void QTCancelConfirmMenu::refresh() {
+    std::vector<Ks::IString> names;
+    for (const auto& job : jobs_) {
+        // Comments leave the list of jobs when they are posted.
+        if (!job->complete() && Ks::JobManager::Manager::get()->getJob(job->persistentId()))
+            names.push_back(job->displayName());
+    }
+    addFailed(names, failedAmong(jobs_));
+    if (names.empty())
+        return accept();
     entries(names);
 }
 

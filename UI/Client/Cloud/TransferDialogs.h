@@ -67,7 +67,8 @@ private:
 };
 
 /// Lists work that can't be continued after the user has closed the program or signed out, and cancels it if
-/// the user agrees.
+/// the user agrees. What ends meanwhile disappears from the list, and the dialog closes after the last one.
+/// If some work has failed, it stays open and lists this.
 class QTCancelConfirmMenu : public TransferDialog {
     Q_OBJECT
 public:
@@ -79,6 +80,8 @@ protected:
     QTCancelConfirmMenu(const char* name, QWidget* parent, int knownType = -1);
 
 private:
+    void refresh();
+
     std::vector<std::shared_ptr<Ks::JobManager::Job>> jobs_;
 };
 

@@ -7,6 +7,8 @@
 
 #include <QtCore/QTimer>
 
+#include <thread>
+
 using namespace Ks;
 
 namespace {
@@ -162,6 +164,8 @@ TEST(RecoveryCopies, AreMadeAgainWhenATimerChangesAnAssemblyMeanwhile) {
         assembly->setCustomFlag("note", "later");
         assembly->markDirty(false);
     });
+    // The window isn't painted again right after the last time.
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
     auto* const controller = AutoSaveController::get();
     controller->backUpInBackground(assembly);
     ASSERT_EQ(assembly->getCustomFlag("note"), "later") << "the window must be painted meanwhile";

@@ -17,6 +17,8 @@
 #include "UI/Commands/Collaboration/Comments/CommentImages.h"
 #include "UI/Commands/Collaboration/Comments/CommentsHandler.h"
 
+#include <QtWidgets/QListWidget>
+
 using namespace Ks;
 using namespace Ku;
 using namespace Ku::Commands;
@@ -318,6 +320,20 @@ TEST_F(CommentsPanel, WhoeverLeavesIsAskedAboutCommentsThatHaveNotArrived) {
     run("Store.Answers 503 0 comments");
     say("Comments.postText", R"({"comment": "Much too thin"})");
     waitUntil([&] { return !isAsked(); });
+
+    // The question follows what happens while it is shown.
+    for (const bool arrives : {true, false}) {
+        run("Store.Answers slow 60000 comments");
+        say("Comments.postText", R"({"comment": "Thin"})");
+        QTShutdownMenu question(nullptr);
+        const auto* const list = question.findChild<QListWidget*>();
+        EXPECT_EQ(list->item(0)->text(), "Comment on Bracket");
+        run(arrives ? "Store.Answers good" : "Store.Answers 503 0 comments");
+        waitUntil([&] {
+            return arrives ? question.result() == QDialog::Accepted
+                           : list->item(0)->text() == "Comment on Bracket (failed)";
+        });
+    }
 }
 
 TEST_F(CommentsPanel, ACommentOnAnAssemblyBringsItsChangedComponentAlong) {

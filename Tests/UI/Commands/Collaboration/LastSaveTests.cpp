@@ -251,6 +251,13 @@ TEST_F(LastWork, IsMissedWhereverItsProjectHasLostIt) {
     EXPECT_THAT(ToHString(CloudService::whatProjectLacks(rack)), testing::HasSubstr("Pin: Its project"));
     newDesign(L"New");
     run("Document.Derive \"Old Rack\"");
+
+    run("AutoSave.RecoveryByName Pin");
+    for (const HString& design : {lineage, rack}) {
+        EXPECT_THAT(ToHString(CloudService::whatProjectLacks(design)),
+                    testing::HasSubstr("There are unsaved changes"));
+        EXPECT_TRUE(CloudService::missingSave(design).empty()) << "it is recovered already";
+    }
 }
 
 TEST_F(LastWork, OnAComponentThatIsChangedInItsOwnTabIsMissedInItsClosedAssembly) {

@@ -50,11 +50,8 @@ protected:
     /// Saves the design and returns its lineage. The name is only used for the first save.
     static Ks::HString save(Ks::Document* document, const Ks::HString& name = {}) {
         activate(document);
-        const Ks::IString before = document->url();
         run("Dashboard.SaveCmd Saved" + (name.empty() ? name : " \"" + name + "\""));
         waitForUploads();
-        // The open design gets the number of its new version shortly after the upload queue is empty.
-        Ks::waitFor([&] { return document->url() != before; }, 1000);
         return Ks::ToHString(document->lineageId());
     }
     /// Calls a function that saves designs while the upload queue can't store them.

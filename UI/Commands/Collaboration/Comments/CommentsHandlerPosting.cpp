@@ -188,7 +188,11 @@ void CommentsHandler::beginPost(const PendingPost& post) {
 }
 
 void CommentsHandler::endPost(const HString& token, bool isPosted) {
-    Ks::JobManager::Manager::get()->remove(Ks::ToIString(token));
+    auto* const jobs = Ks::JobManager::Manager::get();
+    // The question about unfinished work may list the job.
+    if (const auto job = jobs->getJob(Ks::ToIString(token)); job && !isPosted)
+        job->update([](const Ks::JSONRef& description) { description["status"] = "failed"; });
+    jobs->remove(Ks::ToIString(token));
     if (const auto notice = noticesAfterPosts_.extract(token); notice && isPosted)
         MessageManager::get()->addMessage(
             Message::make(notice.mapped(), L"comment_withoutchanges", MessageBox::warningIcon));

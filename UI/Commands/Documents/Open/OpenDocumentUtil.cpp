@@ -488,7 +488,7 @@ void describeVersions(Ks::Document* document) {
     describeVersion(document);
     for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(document)) {
         // Files of this computer have no versions.
-        if (!Ks::Utility::isPlainFile(*component))
+        if (component->isCloud())
             describeVersion(component);
     }
 }

@@ -64,7 +64,9 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
     document->parentFolderUrn(ToIString(copy.docFolderUrn));
     // The copy can become a design of its own. Its file may still contain the lineage of another design, and
     // links to that would lead to this document.
-    document->lineageId(ToIString(copy.lineageID.empty() ? Store::newLineageId() : copy.lineageID));
+    const bool isNew =
+        copy.lineageID.empty() || (copy.isLostEarlierVersion() && LocalService::get()->item(copy.lineageID));
+    document->lineageId(ToIString(isNew ? Store::newLineageId() : copy.lineageID));
     AutoSaveController::get()->autoSavedFileOpened(document, copy.autoSavedFile);
     syncCloudDocProperties(document, copy);
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
@@ -119,6 +121,8 @@ bool CrashRecoveryLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& l
     }
     document->openedForReference(true);
     document->path(copy.oriSourceFile);
+    // Otherwise the link would follow the lineage that is still in the copy.
+    document->onDisk(!copy.oriSourceFile.empty());
     opened_.emplace_back(document, copy);
     link->resolveToDocument(document);
     path = document->path();

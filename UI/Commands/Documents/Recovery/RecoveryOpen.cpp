@@ -122,7 +122,7 @@ std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
         return exact;
     return find([&](const auto& copy) {
         return (copy.lineageID == file->lineageUrn || copy.converts == file->lineageUrn) &&
-               (copy.oriSourceFile.empty() || isInCache(copy.oriSourceFile));
+               !copy.isLostEarlierVersion() && (copy.oriSourceFile.empty() || isInCache(copy.oriSourceFile));
     });
 }
 
@@ -455,7 +455,8 @@ bool putTablesBack(const Ks::AutoSavedFileInfo& design, Ks::Status& status) {
 
 /// Returns the copies that were made together with this one, and makes sure that the original files of the
 /// components exist. They may have left the cache since, and without them the changes would have no place.
-/// Configurations change only with their configured design, so for those the stored version is used.
+/// Configurations change only with their configured design, so for those the stored version is used, as for
+/// earlier versions that another computer has recovered.
 Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFileInfo& design) {
     auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles(design.contextFolderName);
     // Versions that the project has lost were copied at another time than the unsaved work that continues
@@ -472,10 +473,11 @@ Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFile
     std::erase_if(copies, [](const auto& entry) {
         const Ks::AutoSavedFileInfo& copy = entry.second;
         const auto item = copy.isLostVersion ? Ks::LocalService::get()->item(copy.lineageID) : std::nullopt;
-        const bool isConfiguration = item && Ks::Store::isConfigurationFolder(item->folderId);
-        if (isConfiguration)
+        const bool isStored =
+            item && (Ks::Store::isConfigurationFolder(item->folderId) || copy.isLostEarlierVersion());
+        if (isStored)
             Ks::RelationshipGraphMgr::get()->create(item->id, {});
-        return isConfiguration;
+        return isStored;
     });
     for (auto& [file, copy] : copies) {
         copy.oriSourceFile = originalOf(copy);

@@ -82,13 +82,13 @@ static std::function<Ks::HString(const Ks::HString&)> awaitedSaves(const Ks::Doc
         return Ks::ToHString(link ? link->attributeValue(Ks::LinkUtility::AwaitedSaveAttribute)
                                   : Ks::IString());
     };
+    const auto file = store->fileByPath(path);
+    if (!file)
+        return inFile;
     if (const auto waiting = store->queuedFiles(path); !waiting.empty())
         return [last = waiting.back()](const Ks::HString& lineage) {
             return last.arguments["properties"]["shown"][lineage].asHString();
         };
-    const auto file = store->fileByPath(path);
-    if (!file)
-        return inFile;
     // The project can have lost the version that was recovered.
     const auto saved = Ks::Store::Composition::savedIn(file->versionUrn);
     return [saved, inFile, isRecovered = document.isRecoveredFile()](const Ks::HString& lineage) {
@@ -98,9 +98,9 @@ static std::function<Ks::HString(const Ks::HString&)> awaitedSaves(const Ks::Doc
 }
 
 /// Whether the design shows the newest versions of its components. `file` is its record if it is in a
-/// project.
+/// project. A recovered design that its project has lost has none.
 static bool followsNewest(const Ks::Document& design, const Ks::CloudService::CloudFile* file) {
-    return file ? file->isWorkingCopy() : Ks::Utility::isPlainFile(design);
+    return file ? file->isWorkingCopy() : Ks::Utility::isPlainFile(design) || design.isRecoveredFile();
 }
 
 MovedComponents::Target MovedComponents::targetIn(const Ks::CloudService::CloudFile& file) {
@@ -185,7 +185,7 @@ void MovedComponents::follow(Ks::Document& document) {
         following.reopen();
     // Closing would otherwise warn each time of changes that can't be saved.
     if (!following.links_.empty() && !(file && isPlaceClosed(file->lineageUrn)))
-        document.markChange();
+        Ks::CloudService::markUnsaved(document);
 }
 
 void MovedComponents::keepShowing(const Ks::Document& moved, const Ks::IString& formerLineageId) {

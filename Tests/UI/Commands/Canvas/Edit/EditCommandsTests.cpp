@@ -113,6 +113,9 @@ TEST_F(Editing, TheBrowserStaysAsItIsWhenTheDesignChanges) {
     const QString selected = tree->selectionModel()->selectedIndexes().at(0).data().toString();
     auto* const session = Ku::SessionMgr::get()->activeDocumentSession();
     Tests::run(L"Document.Create VeltraAssetType");
+    Ku::SessionMgr::get()->activeDocumentSession()->document()->documentName(L"New");
+    Ks::waitFor([] { return false; }, 10);
+    EXPECT_TRUE(tree->isExpanded(tree->model()->index(0, 0))) << "a design can change while it is opened";
     session->activateDocument();
     EXPECT_EQ(tree->currentIndex().data().toString(), selected)
         << "the arrow keys must go on from the selected row after a switch of tabs";

@@ -530,6 +530,29 @@ TEST_F(Copies, ShowAllComponentsAfterALinkWasLedToAnotherDesign) {
     EXPECT_EQ(shown, (std::set{item("Pin", target).id, item("Bolt", target).id}));
 }
 
+TEST_F(Copies, FollowCopiedComponentsThoughAnEarlierVersionWasChosen) {
+    Document* const pin = design("Pin");
+    Document* const rig = design("Rig", {pin});
+    addBody(pin, L"Tower", 8);
+    save(pin);
+    const auto link = root(rig)->instances().front()->linkInfo();
+    ASSERT_TRUE(EarlierVersions::show(*rig, *link, Store::versionId(ToHString(pin->lineageId()), 1)).isOk());
+    const HString id = save(rig), target = folder("Copy");
+    closeAll();
+    ASSERT_TRUE(transfer(false, request(id, R"(, "includes": ["XREFS"])"), target).isOk());
+    const auto bodiesOfComponent = [&] {
+        const Document* const copy = open(item("Rig", target).id);
+        return root(root(copy)->instances().front()->linkInfo()->toDocument())->bodies().size();
+    };
+    EXPECT_EQ(bodiesOfComponent(), 1u);
+    closeAll();
+    Document* const copiedPin = open(item("Pin", target).id);
+    addBody(copiedPin, L"Mast", 9);
+    save(copiedPin);
+    closeAll();
+    EXPECT_EQ(bodiesOfComponent(), 2u);
+}
+
 TEST_F(Copies, OfAnEarlierVersionHaveDrawingsThatAreUpToDate) {
     Document* const pin = design("Pin");
     Document* const crane = design("Crane", {pin});

@@ -1683,6 +1683,31 @@ TEST_F(LinkedDesignsTest, NewComponentsOfAFileLieBesideItAndAreFoundWhenTheirFol
     EXPECT_EQ(firstPart(folder / "Pin.v3d")->bodies().size(), 1u);
 }
 
+TEST_F(LinkedDesignsTest, AChangedAssemblyWithoutATabKeepsItsComponents) {
+    const HString id = ToHString(design("Rig", {design("Pin")})->lineageId());
+    closeAll();
+    newDesign(L"Stays");
+    Status status;
+    Document* const rig = EarlierVersions::openForReference(service.item(id)->tipVersionId(), status);
+    ASSERT_TRUE(rig && rig->openedForReference());
+    rig->markChange();
+    newDesign(L"Other")->close();
+    ASSERT_TRUE(rig->isOpen());
+    const Document* const pin = root(rig)->instances().front()->linkInfo()->toDocument();
+    EXPECT_TRUE(pin && pin->isOpen());
+}
+
+TEST_F(LinkedDesignsTest, ADrawingThatIsAFileOpensWhereItsDesignWasNeverOpened) {
+    const HString id = ToHString(design("Pin")->lineageId());
+    const auto file = Tests::newFolder() / "Sheet.v2d";
+    run("KuCommands.NewDrawingFromDesignCmd");
+    run("Document.Save " + file.string());
+    closeAll();
+    CloudService::CloudFileStore::get()->removeFromCache(id);
+    run("KuCommands.OpenDocCmd " + file.string());
+    EXPECT_GT(frontShape(shown()), 0);
+}
+
 TEST_F(LinkedDesignsTest, ANewFileGetsTheComponentsWhoseDiskWasRemoved) {
     namespace fs = std::filesystem;
     const auto place = Tests::newFolder(), disk = place / "Disk";

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
@@ -606,8 +607,13 @@ INSTANTIATE_TEST_SUITE_P(Designs, AfterBackup,
                          testing::Values(Work::inRecoveryCopy, Work::inRecoveryCopyBeforeOtherWork,
                                          Work::inFile, Work::inWaitingSave));
 
-/// The designs that are recovered one after the other.
-class ChosenVersions : public Recovery, public testing::WithParamInterface<std::vector<HString>> {};
+/// The designs that are recovered one after the other. The program can crash before one is saved, and another
+/// computer can recover one, so that this one still has its copy.
+struct Recovered {
+    HString name;
+    enum { saved, crashed, savedElsewhere } then = saved;
+};
+class ChosenVersions : public Recovery, public testing::WithParamInterface<std::vector<Recovered>> {};
 
 TEST_P(ChosenVersions, AreShownThoughABackupLacksThem) {
     const fs::path backup = backUp();
@@ -624,11 +630,23 @@ TEST_P(ChosenVersions, AreShownThoughABackupLacksThem) {
     }
     const HString id = save(holder);
     putBack(backup);
-    for (const HString& name : GetParam()) {
+    for (const auto& [name, then] : GetParam()) {
+        const fs::path copies = Tests::newFolder() / "copies";
+        fs::copy(folder, copies);
         run("AutoSave.RecoveryByName \"" + name + "\"");
+        if (then == Recovered::crashed) {
+            edit(shown(), "H-2");
+            crash(shown());
+            continue;
+        }
         save(shown(), name);
+        if (then == Recovered::savedElsewhere) {
+            closeAll();
+            fs::copy(copies, folder, fs::copy_options::overwrite_existing);
+        }
     }
     closeAll();
+    EXPECT_THAT(names(home), testing::Not(testing::Contains(HasSubstr("(2)"))));
     const auto parts = root(open(id))->instances();
     ASSERT_EQ(parts.size(), 2u);
     const Document *const shownPin = parts[0]->linkInfo()->toDocument(),
@@ -639,10 +657,28 @@ TEST_P(ChosenVersions, AreShownThoughABackupLacksThem) {
     EXPECT_EQ(componentOf(shownRig), shownPin);
 }
 
-INSTANTIATE_TEST_SUITE_P(Orders, ChosenVersions,
-                         testing::Values(std::vector<HString>{"Holder"},
-                                         std::vector<HString>{"Pin", "Rig", "Holder"},
-                                         std::vector<HString>{"Rig v1", "Holder"}));
+INSTANTIATE_TEST_SUITE_P(
+    Orders, ChosenVersions,
+    testing::Values(std::vector<Recovered>{{"Holder"}}, std::vector<Recovered>{{"Pin"}, {"Rig"}, {"Holder"}},
+                    std::vector<Recovered>{{"Rig v1"}, {"Holder"}},
+                    std::vector<Recovered>{{"Holder", Recovered::crashed}, {"Holder"}},
+                    std::vector<Recovered>{{"Rig v1", Recovered::savedElsewhere}, {"Holder"}}));
+
+TEST_F(Recovery, OfAConfigurationIsLeftToItsDesignExceptForEarlierVersions) {
+    const HString design = Store::newLineageId(), row = Store::newLineageId();
+    const std::pair<HString, bool> cases[] = {{"", true},
+                                              {LinkUtility::lineageURItoVersionURI(row, 0), true},
+                                              {Store::versionId(row, 1), true},
+                                              {Store::versionId(Store::newLineageId(), 1), false}};
+    for (const auto& [version, comesWithDesign] : cases) {
+        AutoSavedFileInfo copy;
+        copy.isLostVersion = true;
+        copy.lineageID = row;
+        copy.docFolderUrn = Store::configurationFolderId(design);
+        copy.versionUrn = version;
+        EXPECT_EQ(copy.isLostConfigurationOf(design), comesWithDesign) << version;
+    }
+}
 
 TEST_F(Recovery, OfADerivedDesignCallsNothingNewerThatMayBeOlder) {
     Document* const pin = design("Pin");
@@ -665,6 +701,8 @@ TEST_F(Recovery, OfADerivedDesignCallsNothingNewerThatMayBeOlder) {
     };
     Tests::waitUntil([&] { return isTold(L"shows another state of <b>Pin</b> than the project has"); });
     EXPECT_FALSE(isTold(L"newer changes"));
+    const auto link = shown()->linkMgr()->linkTo(ToIString(id));
+    EXPECT_THAT(ToHString(DesignStates::get()->of(*link).reason()), HasSubstr("another state"));
 }
 
 TEST_F(Recovery, OfAnEarlierVersionShowsItsComponentsAsTheyWereThen) {

@@ -269,6 +269,14 @@ TEST_F(SavedTogether, TheUsersOwnSaveIsNeverTakenForNewerWorkOfOthers) {
         const DuringOpening arrival;
         open(urn);
     };
+    /// They arrive during a save, which then fails.
+    struct DuringFailure : DocumentEventSite {
+        DuringFailure() { DocumentEventSource::get()->subscribe(this); }
+        void documentPreSave(DocumentEvent& event) override {
+            letArriveUnheard();
+            event.addStatus(StatusCode::makeError(L"The disk is full."));
+        }
+    };
     const QuickAct acts[] = {
         {"opens it", [&] { openDuring(topId); }},
         {"opens its component", [&] { openDuring(pinId); }},
@@ -292,6 +300,16 @@ TEST_F(SavedTogether, TheUsersOwnSaveIsNeverTakenForNewerWorkOfOthers) {
              EXPECT_FALSE(top->isOvertaken());
              run("KuCommands.WorkOffline 0");
          }},
+        {"can't save it elsewhere",
+         [&] {
+             Ku::DialogScript::get()->add(L"editName", L"Other Top");
+             click({L"SaveButton"});
+             {
+                 const DuringFailure arrival;
+                 EXPECT_NE(attempt("Commands.Start CyclonSaveAsCommand").code, 0);
+             }
+             open(topId);
+         }},
         {"closes and opens it",
          [&] {
              top->close();
@@ -309,6 +327,32 @@ TEST_F(SavedTogether, TheUsersOwnSaveIsNeverTakenForNewerWorkOfOthers) {
         for (const Document* design : documents->openDocuments())
             EXPECT_FALSE(design->isOvertaken()) << ToHString(design->displayName());
     }
+}
+
+TEST_F(SavedTogether, ADesignThatIsSavedToAFileLeavesItsProjectEvenIfItsLastSaveArrivesMeanwhile) {
+    struct DuringSaving : AssetEventSite {
+        DuringSaving() { AssetEventSource::get()->subscribe(this); }
+        void assetSaving(AssetEvent&) override { letArriveUnheard(); }
+    };
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    changeInPlace(pin);
+    {
+        const DuringSaving arrival;
+        run("Document.SaveAs " + (Tests::newFolder() / "Top.v3d").string());
+    }
+    waitForUploads();
+    EXPECT_EQ(ToHString(top->url() + top->lineageUrl()), "");
+}
+
+TEST_F(SavedTogether, AColleaguesSaveIsStillNewsWhenTheUserHearsOfHisOwnEarlierOne) {
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    changeInPlace(pin);
+    letArriveUnheard();
+    run("Store.Colleague save Pin");
+    EXPECT_TRUE(Presence::awaitNews().isOk());
+    EXPECT_TRUE(pin->isOvertaken());
+    waitForUploads();
+    EXPECT_TRUE(pin->isOvertaken());
 }
 
 TEST_F(SavedTogether, AnEarlierAssemblyShowsTheComponentWhoseSaveWasNotNeeded) {
@@ -943,22 +987,26 @@ TEST_F(SavedElsewhere, ARecoveredAssemblyFollowsAComponentThatWasSavedElsewhereS
     EXPECT_EQ(ToHString(part->lineageId()), item("Pin", home).id);
 }
 
-/// Whether the component is recovered and saved before its assembly.
-class LostElsewhere : public SavedElsewhere, public testing::WithParamInterface<bool> {};
+/// Whether the component is recovered and saved before its assembly, and whether the backup has an older
+/// version of the assembly.
+class LostElsewhere : public SavedElsewhere, public testing::WithParamInterface<std::tuple<bool, bool>> {};
 
 TEST_P(LostElsewhere, AnAssemblyFollowsAComponentThatIsRecoveredToo) {
+    const auto [isFirst, hasAssembly] = GetParam();
     Document* const pin = design("Pin");
     run("Dashboard.ActivateProject \"" + other.name + "\"");
+    std::filesystem::path backup = backUp();
     Document* const rig = design("Rig", {pin});
-    const std::filesystem::path backup = backUp();
+    if (hasAssembly)
+        backup = backUp();
     changeAndMove(pin, rig);
     putBack(backup);
-    if (GetParam()) {
+    if (isFirst) {
         run("AutoSave.RecoveryByName Pin");
         save(shown(), "Pin");
     }
     run("AutoSave.RecoveryByName Rig");
-    save(shown());
+    save(shown(), "Rig");
     closeAll();
     const Document* const part =
         root(open(item("Rig", home).id))->instances().front()->linkInfo()->toDocument();
@@ -967,7 +1015,23 @@ TEST_P(LostElsewhere, AnAssemblyFollowsAComponentThatIsRecoveredToo) {
     EXPECT_EQ(root(part)->bodies().size(), 2u);
 }
 
-INSTANTIATE_TEST_SUITE_P(Orders, LostElsewhere, testing::Bool());
+INSTANTIATE_TEST_SUITE_P(Orders, LostElsewhere, testing::Combine(testing::Bool(), testing::Bool()));
+
+TEST_F(SavedElsewhere, AnAssemblyCanBeRecoveredWhileItsDrawingIsOpen) {
+    Document* const pin = design("Pin");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    Document* const rig = design("Rig", {pin});
+    const HString rigId = ToHString(rig->lineageId());
+    changeAndMove(pin, rig);
+    const std::filesystem::path backup = backUp();
+    save(open(rigId));
+    drawingOf(shown(), "Sheet");
+    putBack(backup);
+    run("AutoSave.RecoveryByName Sheet");
+    run("AutoSave.RecoveryByName Rig");
+    EXPECT_EQ(ToHString(shown()->lineageId()), rigId);
+    EXPECT_TRUE(shown()->isRecoveredFile());
+}
 
 TEST_F(SavedElsewhere, AnEarlierVersionShowsTheChangesWithWhichItWasSaved) {
     Document* const pin = design("Pin");

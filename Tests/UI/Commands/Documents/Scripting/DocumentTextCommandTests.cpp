@@ -36,7 +36,10 @@ TEST_F(DocumentScripts, MakeSaveCloseAndOpenDesigns) {
     EXPECT_TRUE(std::filesystem::exists(folder / "My lamp.v3d")) << "the file name must get its extension";
     EXPECT_EQ(run(L"Document.Path"), Ks::ToHString(quoted("My lamp.v3d")));
     Ks::Status status;
-    Ks::PythonManager::get()->runScript("import kvn\nkvn.Document.Save(kvn.Document.Path())", status);
+    Ks::PythonManager::get()->runScript(
+        "import kvn\nassert kvn.Document.PartNumber('\"M5\"') == '\"M5\"'\n"
+        "kvn.Document.Save(kvn.Document.Path())",
+        status);
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
     EXPECT_EQ(Ks::DocumentMgr::get()->currentDocument()->displayName(), L"My lamp");
 

@@ -5,6 +5,7 @@
 #include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/Triangles.h"
@@ -141,6 +142,27 @@ TEST_P(ArchiveImports, ADrawingOfAnAssemblyComesBackWholeInAnotherHub) {
     EXPECT_EQ(LinkedDesigns::outOfDateLinks(*newSheet).size(), 1u);
     EXPECT_THAT(newSheet->getCustomFlag("OldVersionUris"), HasSubstr(item("Sheet", home).tipVersionId()));
     EXPECT_TRUE(pictureOf(open(item("Cart", inbox.id).id)) == modelled);
+}
+
+TEST_P(ArchiveImports, AnAssemblyFollowsAComponentOfWhichAnEarlierVersionWasChosen) {
+    Document* const bolt = design("Bolt");
+    Document* const cart = design("Cart", {bolt});
+    addBody(bolt, L"Tower", 8);
+    save(bolt);
+    const auto link = root(cart)->instances().front()->linkInfo();
+    ASSERT_TRUE(
+        EarlierVersions::show(*cart, *link, Store::versionId(ToHString(bolt->lineageId()), 1)).isOk());
+    save(cart);
+    exported(cart);
+    closeAll();
+    upload({archive});
+    Document* const imported = open(item("Bolt", inbox.id).id);
+    EXPECT_EQ(root(imported)->bodies().size(), 1u);
+    addBody(imported, L"Mast", 9);
+    save(imported);
+    closeAll();
+    const Document* const holder = open(item("Cart", inbox.id).id);
+    EXPECT_EQ(root(root(holder)->instances().front()->linkInfo()->toDocument())->bodies().size(), 2u);
 }
 
 TEST_P(ArchiveImports, ACircleOfReferencesImports) {
