@@ -298,6 +298,29 @@ TEST(SafetyJourney, a_derived_design_follows_one_whose_folder_a_backup_lacks) {
     EXPECT_EQ(updated.status, 0) << updated.errors;
 }
 
+TEST(SafetyJourney, a_waiting_assembly_shows_a_chosen_version_that_a_backup_lacks) {
+    const fs::path data = Tests::newFolder(), service = data / "data/service";
+    const fs::path backup = Tests::newFolder() / "service";
+    const QString create = "Document.Create VeltraAssetType";
+    Tests::execute({create, "Dashboard.SaveCmd First Pin", create, insert("Pin"),
+                    "Dashboard.SaveCmd First Crane", "Store.Tree"},
+                   data);
+    fs::copy(service, backup, fs::copy_options::recursive);
+    Tests::execute(
+        {open("Pin"), "Document.PartNumber P-2", "Dashboard.SaveCmd Second", "Document.PartNumber P-3",
+         "Dashboard.SaveCmd Third", "Document.Close", open("Crane"), "Store.Tree", "Selections.Set 6",
+         "Commands.Start ChooseVersionCmd", "Commands.SetInput ChosenVersion 2",
+         "Commands.Start CommitCommand", "KuCommands.WorkOffline 1", "Dashboard.SaveCmd Chosen"},
+        data);
+    fs::remove_all(service);
+    fs::copy(backup, service, fs::copy_options::recursive);
+    const auto next = Tests::execute({"KuCommands.WorkOffline 0", "Store.Tree", "AutoSave.Recovery",
+                                      open("Crane"), "Dashboard.SaveCmd Recovered", "Asset.List"},
+                                     data);
+    EXPECT_EQ(next.status, 0) << next.errors;
+    EXPECT_THAT(next.output, HasSubstr("Document: Pin v2]"));
+}
+
 TEST(SafetyJourney, a_lost_service_is_told_and_its_designs_come_back_once_also_without_an_account) {
     const fs::path data = Tests::newFolder();
     Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree",

@@ -349,6 +349,21 @@ static bool isLost(const HString& version, const fs::path& work) {
     return Store::isVersionId(version) && !isKnown(version, work);
 }
 
+static void lead(LinkInfo& link, const HString& lineage) {
+    EarlierVersions::unpin(link, {});
+    link.lineageId(ToIString(lineage));
+    link.lineageUrn(ToIString(lineage));
+    link.toPath({});
+}
+
+/// Whether a lost version can be recovered as a design of its own, or was recovered.
+static bool comesBack(const HString& version) {
+    const HString recovered = recoveredAs(version);
+    const auto copies = AutoSaveController::get()->getAutoSavedFiles();
+    return service().item(recovered) || CloudFileStore::get()->fileById(recovered) ||
+           std::ranges::any_of(copies, [&](const auto& copy) { return copy.second.lineageID == recovered; });
+}
+
 /// Makes links of a recovery copy lead to the designs that others become when they are recovered: lost
 /// versions that it shows, and changes to its components that could only be saved elsewhere.
 static void leadToRecovered(const std::vector<std::shared_ptr<LinkInfo>>& links, const fs::path& work) {
@@ -360,14 +375,8 @@ static void leadToRecovered(const std::vector<std::shared_ptr<LinkInfo>>& links,
         return;
     // An earlier version shows its components as they were then.
     const bool isEarlier = own->second.isLostEarlierVersion();
-    const auto lead = [](LinkInfo& link, const HString& lineage) {
-        EarlierVersions::unpin(link, {});
-        link.lineageId(ToIString(lineage));
-        link.lineageUrn(ToIString(lineage));
-        link.toPath({});
-    };
     for (const auto& link : links) {
-        const HString version = ToHString(link->versionUrn()), recovered = recoveredAs(version),
+        const HString version = ToHString(link->versionUrn()),
                       awaited = ToHString(link->attributeValue(LinkUtility::AwaitedSaveAttribute));
         const bool isPinned = EarlierVersions::isPinned(*link);
         if (link->keepsGeometry())
@@ -382,10 +391,8 @@ static void leadToRecovered(const std::vector<std::shared_ptr<LinkInfo>>& links,
         } else if (!isLost(version, work)) {
             if (!isPinned && EarlierVersions::isEarlier(version))
                 EarlierVersions::pin(*link, version);
-        } else if (service().item(recovered) || CloudFileStore::get()->fileById(recovered) ||
-                   std::ranges::any_of(
-                       copies, [&](const auto& copy) { return copy.second.lineageID == recovered; })) {
-            lead(*link, recovered);
+        } else if (comesBack(version)) {
+            lead(*link, recoveredAs(version));
         }
     }
 }
@@ -424,9 +431,15 @@ void noteLostReferences(Document& opened, const CloudFile* cached) {
                     version = Store::lineageOf(version);
             }
             link->keptVersions(std::move(kept));
-        } else if (const HString version = ToHString(link->versionUrn());
-                   EarlierVersions::isPinned(*link) && (isRecovered || service().version(version)) &&
-                   isLostHere(version)) {
+            continue;
+        }
+        const HString version = ToHString(link->versionUrn());
+        if (!EarlierVersions::isPinned(*link) || !isLostHere(version))
+            continue;
+        if (cached && comesBack(version)) {
+            lead(*link, recoveredAs(version));
+            opened.markChange();
+        } else if (isRecovered || service().version(version)) {
             chosen += L"<br>" + Strings::sanitizeName(DesignStates::get()->shownName(*link));
         }
     }
