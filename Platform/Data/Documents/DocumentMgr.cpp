@@ -362,6 +362,17 @@ void DocumentMgr::takeOut(const StrongRef<Document>& document) {
         DocumentEventSource::get()->fireTopLevelDocumentClosed(closed);
 }
 
+/// Changed designs stay with their components while a design is open, since undo may need them, unless the
+/// user has `decided` about their changes.
+static void addChanged(const std::vector<StrongRef<Document>>& documents, const DocumentSet& decided,
+                       DocumentSet& used) {
+    const bool isAnyOpen = !used.empty();
+    for (const auto& document : documents) {
+        if (isAnyOpen && document->isDirty() && !decided.contains(document.get()))
+            addWithReferences(*document, used);
+    }
+}
+
 void DocumentMgr::remove(Document* document) {
     const StrongRef<Document> kept = document;
     const bool topLevel = !document->openedForReference();
@@ -371,27 +382,22 @@ void DocumentMgr::remove(Document* document) {
             lost->contextDocumentForRWOpen(document);
     }
     takeOut(kept);
-    if (topLevel && documentsInUse().contains(document))
+    DocumentSet decided, used = documentsInUse();
+    addWithReferences(*document, decided);
+    addChanged(documents_, decided, used);
+    if (topLevel && used.contains(document))
         keepForReference(document);
     // The user's decision to close a design without saving also applies to its changed references.
     if (topLevel)
         closeChangedInside(document);
-    DocumentSet decided;
-    addWithReferences(*document, decided);
     closeUnusedReferences(decided);
 }
 
-/// Closes documents that were only opened as references when no open design refers to them any more. Changed
-/// ones stay with their components while a design is open, since undo may need them, unless the user has
-/// `decided` about their changes.
+/// Closes documents that were only opened as references when no open design refers to them any more.
 void DocumentMgr::closeUnusedReferences(const DocumentSet& decided) {
     for (bool goesOn = true; std::exchange(goesOn, false);) {
         DocumentSet used = documentsInUse();
-        const bool isAnyOpen = !used.empty();
-        for (const auto& document : documents_) {
-            if (isAnyOpen && document->isDirty() && !decided.contains(document.get()))
-                addWithReferences(*document, used);
-        }
+        addChanged(documents_, decided, used);
         // A copy of the list, since handlers may open and close documents.
         for (const auto& document : std::vector(documents_)) {
             if (document->isOpen() && !document->isClosing() && document->openedForReference() &&

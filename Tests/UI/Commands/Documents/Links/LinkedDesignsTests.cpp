@@ -1695,8 +1695,11 @@ TEST_F(LinkedDesignsTest, AChangedAssemblyWithoutATabKeepsItsComponents) {
     rig->markChange();
     newDesign(L"Other")->close();
     ASSERT_TRUE(rig->isOpen());
-    const Document* const pin = root(rig)->instances().front()->linkInfo()->toDocument();
-    EXPECT_TRUE(pin && pin->isOpen());
+    const auto pin = [rig] { return root(rig)->instances().front()->linkInfo()->toDocument(); };
+    ASSERT_TRUE(pin() && pin()->isOpen());
+    pin()->openedForReference(false);
+    pin()->close();
+    EXPECT_TRUE(pin() && pin()->isOpen()) << "after it was closed in a tab of its own";
 }
 
 TEST_F(LinkedDesignsTest, ADrawingThatIsAFileOpensWhereItsDesignWasNeverOpened) {
