@@ -116,10 +116,10 @@ struct BrowserModel::Node {
     bool hasChildren() const {
         if (isRead)
             return !children.empty();
-        if (folder || namedViews() || Ks::query<NamedViews>(path.leaf()))
+        if (folder || Ks::query<NamedViews>(path.leaf()))
             return true;
         const Ks::Comp::Component* const own = component();
-        return own && !own->children<DesignObject>().empty();
+        return (own && !own->children<DesignObject>().empty()) || namedViews();
     }
     void add(Node child) const {
         child.parent = const_cast<Node*>(this);

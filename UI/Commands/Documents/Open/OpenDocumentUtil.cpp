@@ -573,10 +573,12 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     noteProperties(params);
     steps.next();
     Ku::MissingXRefDIUtil::showWarningForMissingXRefs(params.document);
+    steps.next();
     // `CyclonOpenAttachment` does this for designs in projects.
     if (!params.isCloud && Ks::Utility::isPlainFile(*document)) {
         describeVersions(params.document);
         renewComponentsLater(params.document);
+        steps.next();
     }
     if (params.alreadyOpen)
         return params.document;
