@@ -1009,6 +1009,9 @@ def put_back(w):
     number, backup = w.pick(list(w.backups.items())[:-1])
     if any(then(each)[1] != place(each) for each in w.stored):
         raise Impossible
+    # After an older backup, a design was saved anew. The program asks before that replaces the versions of then.
+    if any(now.time != before.time for each in w.stored for now, before in zip(each.versions, then(each)[0])):
+        raise Impossible
     if not w.cached:
         for design in lost():
             show(w, design)  # which downloads the newest version
