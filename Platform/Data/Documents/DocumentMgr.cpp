@@ -318,6 +318,17 @@ void DocumentMgr::keepForReference(Document* closed) {
         LinkUsers::relink(*link, stored);
 }
 
+/// Changed designs stay with their components while a design is open, since undo may need them, unless the
+/// user has `decided` about their changes.
+static void addChanged(const std::vector<StrongRef<Document>>& documents, const DocumentSet& decided,
+                       DocumentSet& used) {
+    const bool isAnyOpen = !used.empty();
+    for (const auto& document : documents) {
+        if (isAnyOpen && document->isDirty() && !decided.contains(document.get()))
+            addWithReferences(*document, used);
+    }
+}
+
 /// Components that were changed inside the closed design return to their stored state, also in other designs
 /// that show them.
 void DocumentMgr::closeChangedInside(Document* closed) {
@@ -332,7 +343,11 @@ void DocumentMgr::closeChangedInside(Document* closed) {
         if (!component->isClosing())
             takeOut(component);
     }
-    const DocumentSet used = changed.empty() ? DocumentSet() : documentsInUse();
+    if (changed.empty())
+        return;
+    DocumentSet decided, used = documentsInUse();
+    addWithReferences(*closed, decided);
+    addChanged(documents_, decided, used);
     for (const auto& component : changed) {
         if (used.contains(component.get()))
             keepForReference(component.get());
@@ -360,17 +375,6 @@ void DocumentMgr::takeOut(const StrongRef<Document>& document) {
     DocumentEventSource::get()->fireDocumentClosed(closed);
     if (topLevel)
         DocumentEventSource::get()->fireTopLevelDocumentClosed(closed);
-}
-
-/// Changed designs stay with their components while a design is open, since undo may need them, unless the
-/// user has `decided` about their changes.
-static void addChanged(const std::vector<StrongRef<Document>>& documents, const DocumentSet& decided,
-                       DocumentSet& used) {
-    const bool isAnyOpen = !used.empty();
-    for (const auto& document : documents) {
-        if (isAnyOpen && document->isDirty() && !decided.contains(document.get()))
-            addWithReferences(*document, used);
-    }
 }
 
 void DocumentMgr::remove(Document* document) {

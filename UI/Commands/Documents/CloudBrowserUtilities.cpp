@@ -172,7 +172,8 @@ void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks:
 
     const ErrorWatcher errors;
     const auto ready = [&] {
-        const bool isRefused = store->isUploading() && !store->canUploadsArrive();
+        // Asked in this order, since an upload can arrive in between.
+        const bool isRefused = !store->canUploadsArrive() && store->isUploading();
         if (errors.failed || !isAutomated() || isRefused || Ks::OfflineFileCache::get()->isOffline() ||
             Ks::Application::get()->isExiting())
             return true;

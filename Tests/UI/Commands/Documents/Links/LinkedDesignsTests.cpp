@@ -1686,7 +1686,9 @@ TEST_F(LinkedDesignsTest, NewComponentsOfAFileLieBesideItAndAreFoundWhenTheirFol
 }
 
 TEST_F(LinkedDesignsTest, AChangedAssemblyWithoutATabKeepsItsComponents) {
-    const HString id = ToHString(design("Rig", {design("Pin")})->lineageId());
+    Document* const part = design("Pin");
+    design("Holder", {part});
+    const HString id = ToHString(design("Rig", {part})->lineageId());
     closeAll();
     newDesign(L"Stays");
     Status status;
@@ -1700,6 +1702,12 @@ TEST_F(LinkedDesignsTest, AChangedAssemblyWithoutATabKeepsItsComponents) {
     pin()->openedForReference(false);
     pin()->close();
     EXPECT_TRUE(pin() && pin()->isOpen()) << "after it was closed in a tab of its own";
+    Document* const holder = open(item("Holder", home).id);
+    ASSERT_TRUE(holder);
+    pin()->contextDocumentForRWOpen(holder);
+    pin()->markChange();
+    holder->close();
+    EXPECT_TRUE(pin() && pin()->isOpen()) << "after it was changed inside another assembly";
 }
 
 TEST_F(LinkedDesignsTest, ADrawingThatIsAFileOpensWhereItsDesignWasNeverOpened) {
