@@ -800,10 +800,12 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     };
     const Owned folder = call("_begin", Owned(PyUnicode_FromString(name.c_str())));
     const auto ended = qScopeGuard([&] {
+        // Until the threads are stopped, they can still run text commands, and these may take long.
         const QScopedValueRollback undisturbed(undisturbedUntil,
-                                               std::chrono::steady_clock::now() + std::chrono::seconds(2));
+                                               std::chrono::steady_clock::time_point::max());
         if (watched->isCancelled())
             call("_stop_threads");
+        undisturbedUntil = std::chrono::steady_clock::now() + std::chrono::seconds(2);
         module.reset();
         call("_end", folder);
     });
