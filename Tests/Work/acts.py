@@ -913,7 +913,7 @@ def cancel_upload(w):
     # Whether the next save asks again before it covers a colleague's version depends on what assemblies show.
     design = work_on(w, lambda each: each.versions and not each.is_overtaken and w.is_saved(each)
                      and each.context not in w.tabs)
-    w.do("Store.Tree", "Store.Answers slow 60000 upload")
+    w.do("Store.Tree", "Store.Answers slow 30000 upload")
     w.do("Dashboard.SaveCmd cancelled", f"Store.Job cancel {file_name(design)}", "Store.Answers good")
     design.saved = dict(design.saved)
     design.reserved = True
@@ -987,7 +987,7 @@ def crash_during_upload(w):
     if w.offline:
         raise Impossible
     work_on(w)
-    w.do("Store.Tree", "Store.Answers slow 60000 upload")
+    w.do("Store.Tree", "Store.Answers slow 30000 upload")
     save(w)
     crash(w)
 

@@ -790,14 +790,16 @@ Document* openPinned(const LinkInfo& link, Status& status) {
 }
 
 Status fetchComponentsOf(const Document& file) {
+    std::set<HString> components;
+    for (const auto& [name, link] : file.linkMgr()->allLinkInfos()) {
+        if (!link->lineageUrn().empty() && link->linkType() != LinkInfo::derived && !isPinned(*link))
+            components.insert(ToHString(link->lineageUrn()));
+    }
     Status status;
     std::vector<HString> newest;
-    for (const auto& [name, link] : file.linkMgr()->allLinkInfos()) {
-        const HString lineage = ToHString(link->lineageUrn());
-        if (lineage.empty() || link->linkType() == LinkInfo::derived || isPinned(*link))
-            continue;
-        CloudService::awaitNewerWork(lineage, status);
-        if (const auto item = LocalService::get()->item(lineage))
+    for (const HString& component : components) {
+        CloudService::awaitNewerWork(component, status);
+        if (const auto item = LocalService::get()->item(component))
             newest.push_back(item->tipVersionId());
     }
     if (status.isOk() && !newest.empty())
