@@ -102,6 +102,8 @@ def workflow(w, name, arguments):
 
 def look_at_version(w, design, number):
     """An earlier version must show what it has shown when it was saved."""
+    if design.versions[number - 1].shown is None:
+        return
     w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design, number)}")
     w.look(design.versions[number - 1].shown, design.is_drawing)
     w.do("Document.Close")
@@ -799,6 +801,8 @@ def refused_meanwhile(w):
     text = description(w)
     w.do("Commands.Start EndEditInPlaceCmd", f"Dashboard.SaveCmd {text}")
     assembly.store(text, w.number())
+    # Only this computer knows which component this version shows.
+    assembly.versions[-1] = assembly.versions[-1]._replace(shown=None)
     if not stays:
         close(w, "Save")
     colleague(w, "folderRole", part, "reader")

@@ -11,8 +11,9 @@ PROJECT = "My First Project"
 # steps also know the last step at that moment. After an update, the design's own tab no longer reaches its steps.
 Step = namedtuple("Step", "number design tab before after undone_at ended", defaults=[0, False])
 
-# What a save has stored: its description, the components, the number of the next one, and the marks that were shown;
-# also when that was, as a growing number, whether the design itself had changes, and the name that the version has got.
+# What a save has stored: its description, the components, the number of the next one, and the marks that were shown, if
+# all computers show the same; also when that was, as a growing number, whether the design itself had changes, and the
+# name that the version has got.
 Version = namedtuple("Version", "description parts next shown time changed name", defaults=[""])
 
 
