@@ -1022,9 +1022,8 @@ def put_back(w):
         restart(w)
     if any(each.is_configured for each in lost()):  # which can also be saved with others that are recovered
         raise Impossible
-    # Work that shows the same as a version in the backup is recovered only if the files differ.
-    if any(each.parts == version.parts and each.parts is not then(each)[0][-1].parts
-           for each in lost() for version in then(each)[0]):
+    # Work that shows the same as the last version in the backup is recovered only if the files differ.
+    if any(then(each)[0] and each.parts == then(each)[0][-1].parts for each in lost()):
         raise Impossible
     # A chosen version that is lost, too, becomes a design of its own, which the model doesn't know.
     if any(isinstance(what, Chosen) and what.source in lost()
@@ -1038,7 +1037,6 @@ def put_back(w):
     for design in recovered:
         design.saved = design.versions[-1].parts if design.versions else {}
         design.known = len(design.versions)
-        design.parts = dict(design.parts)  # also counts as a change if the last saves had none
     if w.stored and w.random.random() < 0.5:
         colleague_saves(w)  # which nothing that is recovered may replace without a question
     recover(w)

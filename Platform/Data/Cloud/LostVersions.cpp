@@ -217,23 +217,27 @@ bool hasCopy(const CloudFile& cached) {
     });
 }
 
+/// Whether the service has the work in this file: as the version on which it is based, if the last saves have
+/// changed nothing, or as a later one, as after a newer backup was put back.
+bool isStored(const AutoSavedFileInfo& copy, const fs::path& file) {
+    const int base = copy.isLostEarlierVersion() ? 0 : Store::numberOfVersion(copy.versionUrn);
+    std::error_code ignored;
+    const auto size = std::int64_t(fs::file_size(file, ignored));
+    auto versions = service().versions(lineageOf(copy));
+    // Only a file with the same size as a version has to be read.
+    std::erase_if(versions, [&](const auto& version) { return version.size != size || version.number < base; });
+    HString content;
+    return !versions.empty() && Store::hashFile(file, content).isOk() &&
+           std::ranges::find(versions, content, &Store::Version::content) != versions.end();
+}
+
 /// Deletes recovery copies whose version exists again, for example after restoring a newer backup. Copies
 /// that a crash has left are kept, even if they are equal to a stored version: a recovered assembly is needed
 /// to find the unsaved changes of its components.
 void dropCopiesOfStored() {
     auto* const controller = AutoSaveController::get();
     for (const auto& [path, copy] : controller->getAutoSavedFiles()) {
-        if (!copy.isLostVersion)
-            continue;
-        const fs::path file = toPath(copy.autoSavedFile);
-        std::error_code ignored;
-        const auto size = std::int64_t(fs::file_size(file, ignored));
-        auto versions = service().versions(lineageOf(copy));
-        // Only a file with the same size as a version has to be read.
-        std::erase_if(versions, [size](const Store::Version& version) { return version.size != size; });
-        HString content;
-        if (!versions.empty() && Store::hashFile(file, content).isOk() &&
-            std::ranges::find(versions, content, &Store::Version::content) != versions.end())
+        if (copy.isLostVersion && isStored(copy, toPath(copy.autoSavedFile)))
             controller->deleteARecoveryFile(copy.autoSavedFile);
     }
 }
@@ -516,14 +520,17 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
         AutoSavedFileInfo copy = copyOf(cached, item.has_value(), context);
         if (!item && cached.isWorkingCopy())
             copy.converts = convertedBy(cached, lost);
-        const Status kept = hasCopy(cached) ? Status() : keepForRecovery(cached.localPath, std::move(copy));
+        const bool isLeft = isStored(copy, cached.localPath);
+        const Status kept =
+            isLeft || hasCopy(cached) ? Status() : keepForRecovery(cached.localPath, std::move(copy));
         if (kept.isError()) {
             appLog(LogType::error, L"A lost version can't be kept apart: " + kept.toString());
             continue;
         }
         if (!item || !cached.isWorkingCopy() || replaceByNewest(cache, cached, *item).isError())
             cache.remove(cached.localPath);
-        names.insert(cached.displayName());
+        if (!isLeft)
+            names.insert(cached.displayName());
     }
     if (!names.empty())
         tell(names);

@@ -237,6 +237,21 @@ TEST_F(Copies, NewerThanARestoredBackupAreOfferedForRecovery) {
     EXPECT_EQ(notice(), "");
 }
 
+TEST_F(Copies, AreOfferedOnlyIfTheUserGoesOnWithOtherWork) {
+    save("one");
+    save("two");
+    const fs::path backup = backUp();
+    save("two");
+    restore(backup);
+    EXPECT_TRUE(recoveryCopies().empty()) << "the last save has changed nothing";
+    EXPECT_EQ(notice(), "");
+    open();
+    save("one");
+    restore(backup);
+    ASSERT_EQ(recoveryCopies().size(), 1u) << "the user had returned to his first state";
+    EXPECT_EQ(noteOf(recoveryCopies()[0]), "one");
+}
+
 TEST_F(Copies, OfOneVersionAreOfferedOnce) {
     save("one");
     const fs::path backup = backUp();
