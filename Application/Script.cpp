@@ -8,6 +8,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -211,12 +212,9 @@ void Script::waitForUploads() {
     Ks::Application::get()->idleTasks()->executeAll();
     // Failed imports leave the queue, and so do those that could read only a part of their file. Only their
     // jobs still say what went wrong.
-    std::map<Ks::IString, Ks::HString> reasons;
     for (const auto& job : Ks::JobManager::Manager::get()->jobs()) {
         const Ks::JSONNode json;
         job->toJSON(json);
-        if (json.exists("waitReason"))
-            reasons[job->persistentId()] = " " + json["waitReason"].asHString();
         if (json.exists("storedName"))
             std::cerr << json["name"].asHString()
                       << ": The folder has this name already, so the file was stored as "
@@ -232,11 +230,12 @@ void Script::waitForUploads() {
         return;
     for (const auto& waiting : store->getAllQueuedFiles()) {
         failed_ = true;
+        const Ks::IString reason = Ks::CloudService::troubleOf(waiting);
         std::cerr
             << '"' << Ks::ToHString(waiting.name)
             << "\" has not arrived in its project. It is kept on this computer, and its upload is tried "
                "again at the next start."
-            << reasons[Ks::ToIString(waiting.id)] << std::endl;
+            << (reason.empty() ? "" : " ") << Ks::ToHString(reason) << std::endl;
     }
 }
 

@@ -215,6 +215,14 @@ void TranscriptMgr::autoRecordScriptPreOpenFile(const IString& path) {
 
 namespace {
 thread_local int ignoring = 0;
+thread_local bool areOfUser = false;
+}  // namespace
+
+StepsOfUser::StepsOfUser() : ignoring_(std::exchange(ignoring, 0)), outer_(std::exchange(areOfUser, true)) {}
+
+StepsOfUser::~StepsOfUser() {
+    ignoring = ignoring_;
+    areOfUser = outer_;
 }
 
 TranscriptTrigger::TranscriptTrigger() : nested_(ignoring > 0) {
@@ -235,7 +243,8 @@ void TranscriptTrigger::setIgnoreNestedTrigger(bool ignore) {
 void TranscriptTrigger::writeTranscriptEntry() {
     IString line;
     const auto* manager = TranscriptMgr::get();
-    if (manager->recording() && !manager->replaying() && !nested_ && onCreateTextCommandTranscriptEntry(line))
+    if (manager->recording() && (!manager->replaying() || areOfUser) && !nested_ &&
+        onCreateTextCommandTranscriptEntry(line))
         TranscriptMgr::get()->write(line);
 }
 

@@ -92,6 +92,20 @@ private:
     bool ignoresNested_ = true;
 };
 
+/// While this object exists, steps get lines also during another step or a replay. For what the user was
+/// typing when these have ended his input: they don't repeat it.
+class StepsOfUser {
+public:
+    StepsOfUser();
+    ~StepsOfUser();
+    StepsOfUser(const StepsOfUser&) = delete;
+    StepsOfUser& operator=(const StepsOfUser&) = delete;
+
+private:
+    const int ignoring_;
+    const bool outer_;
+};
+
 /// While this object exists, steps get no lines, since the line of another one repeats them.
 class UnrecordedSteps : public TranscriptTrigger {
     bool onCreateTextCommandTranscriptEntry(IString&) override { return false; }

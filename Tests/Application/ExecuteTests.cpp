@@ -184,6 +184,9 @@ const std::pair<QStringList, const char*> notDone[] = {
       "Commands.Start UploadCommand path string::lamp.v3d"},
      "Choose another one with Dashboard.ActivateProject"},
     {{"KuCommands.SaveDocumentAsCmd lamp.step"}, "Designs are saved as .v3d"},
+    {{"Document.Save lamp.v2d"}, "Designs are saved as .v3d"},
+    {{"Document.CopyToDesktop lamp.v2d"}, "Designs are saved as .v3d"},
+    {{"Document.Create VeltraDrawingAssetType", "Document.SaveAs plan.v3d"}, "Drawings are saved as .v2d"},
     {{"Test.Answer \"\"", "KuCommands.OpenDocCmd"}, "Canceled by the user"},
     {{"Test.Dialog CancelButton click", "KuCommands.ExportCmd"}, "Canceled by the user"},
     {{"Test.Dialog CancelButton click", "Commands.Start OpenDesignCommand"}, "Canceled by the user"},
@@ -419,11 +422,19 @@ TEST(Execute, replays_with_its_own_copy_of_an_archive_while_another_one_arrives)
 TEST(Execute, ends_a_replay_soon_whose_uploads_are_refused) {
     std::filesystem::current_path(Tests::newFolder());
     const std::string wedge = (Tests::sourceFolder() / "Tests/Files/Wedge.stl").string();
-    std::ofstream("steps.txt") << "Document.newDesignFromLocal \"" << wedge << "\"\nDashboard.SaveCmd 1 Pin\n"
-                               << "Commands.Start UploadCommand path \"string::" << wedge << "\"\n";
-    const auto outcome = Tests::execute({"Store.Answers failing 0 upload", "Transcripting.Replay steps.txt"});
+    const std::string save = "Document.newDesignFromLocal \"" + wedge + "\"\nDashboard.SaveCmd 1 Pin\n";
+    const std::string refused = "\"Pin\" has not arrived in its project: The service does";
+    std::ofstream("save.txt") << save << "Document.Rename Later\n";
+    std::ofstream("again.txt") << "Document.PartNumber P-2\nDashboard.SaveCmd 2\n";
+    std::ofstream("upload.txt") << "Commands.Start UploadCommand path \"string::" << wedge << "\"\n";
+    const auto slow = Tests::execute({"Store.Answers failing 0 upload", "-Transcripting.Replay save.txt",
+                                      "Store.Answers slow 1000 upload", "Transcripting.Replay again.txt"});
+    EXPECT_EQ(slow.status, 0) << slow.errors;
+    const auto outcome = Tests::execute({"Store.Answers failing 0 upload", "-Transcripting.Replay save.txt",
+                                         "Transcripting.Replay upload.txt"});
     EXPECT_EQ(outcome.status, 1);
-    EXPECT_THAT(outcome.errors, HasSubstr("steps.txt:3: Wedge.stl: Upload Wedge failed : The service does"));
+    EXPECT_THAT(outcome.output, HasSubstr("save.txt:2: " + refused));
+    EXPECT_THAT(outcome.errors, HasSubstr("upload.txt:1: Wedge.stl: Upload Wedge failed : The service does"));
     EXPECT_THAT(outcome.errors, HasSubstr("\"Pin\" has not arrived in its project."));
 }
 
@@ -432,10 +443,11 @@ TEST(Execute, writes_and_files_designs_under_the_names_that_it_was_told) {
     const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
     const auto outcome = Tests::execute(
         {"Document.Create VeltraAssetType", "Document.Save lamp", "KuCommands.SaveDocumentCmd other",
-         "Document.SaveAs \"Lamp 1.2\"", "Document.SaveThumbnail wedge.png \"" + wedge + "\"",
-         "Dashboard.SaveCmd First \"Lamp 1.3\"", "Dashboard.SaveCmd First Successor", "Store.Tree"});
+         "Document.SaveAs \"Lamp 1.2\"", "KuCommands.SaveDocumentCopyAsCmd copy",
+         "Document.SaveThumbnail wedge.png \"" + wedge + "\"", "Dashboard.SaveCmd First \"Lamp 1.3\"",
+         "Dashboard.SaveCmd First Successor", "Store.Tree"});
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
-    for (const char* const file : {"lamp.v3d", "other.v3d", "Lamp 1.2.v3d", "wedge.png"})
+    for (const char* const file : {"lamp.v3d", "other.v3d", "Lamp 1.2.v3d", "copy.v3d", "wedge.png"})
         EXPECT_TRUE(std::filesystem::exists(file)) << file;
     EXPECT_THAT(outcome.output, testing::AllOf(HasSubstr("\"Lamp 1.3\""), HasSubstr("\"Successor\"")));
 }

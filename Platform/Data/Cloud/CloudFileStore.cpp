@@ -440,6 +440,10 @@ bool CloudFileStore::isDocumentUploading(const Path& fileOrLineage) const {
     return data_->queue.isMoving(fileOrLineage);
 }
 
+bool CloudFileStore::canDocumentArrive(const Path& fileOrLineage) const {
+    return data_->queue.canArrive(fileOrLineage);
+}
+
 bool CloudFileStore::isLineageQueued(std::string_view lineageUrn) const {
     return data_->queue.has(HString(lineageUrn));
 }

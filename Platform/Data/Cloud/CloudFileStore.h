@@ -112,8 +112,9 @@ public:
     /// The same without uploads that have failed several times, until their next attempt. That can be a
     /// minute away, so scripts don't wait for it.
     bool canUploadsArrive() const;
-    /// The parameter is the path or the lineage of the file.
+    /// The same two for one file. The parameter is its path or lineage.
     bool isDocumentUploading(const Path& fileOrLineage) const;
+    bool canDocumentArrive(const Path& fileOrLineage) const;
     bool isLineageUploading(std::string_view lineageUrn) const;
     /// True also while the queue is stopped, for example offline.
     bool isLineageQueued(std::string_view lineageUrn) const;

@@ -16,6 +16,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/JobManager.h"
 
 namespace Ks::CloudService {
 
@@ -80,6 +81,18 @@ LastSave awaitLastSave(const HString& urn, Status& status) {
     if (!goesOn)
         status += LongWork::cancelled();
     return lastSaveOf(lineage);
+}
+
+IString troubleOf(const QueueItem& upload) {
+    const auto job = JobManager::Manager::get()->getJob(ToIString(upload.id));
+    if (!job)
+        return {};
+    const JSONNode description = job->description();
+    // The code before the reason is for the job list.
+    constexpr std::wstring_view code = L"ADDVERSIONFAILED ";
+    const IString reason =
+        description[description.exists("waitReason") ? "waitReason" : "workerLog"].asIString();
+    return reason.starts_with(code) ? reason.substr(code.size()) : reason;
 }
 
 /// Returns the design with which this one is saved: for a configuration, its configured design.

@@ -10,6 +10,8 @@ class Document;
 
 namespace Ks::CloudService {
 
+struct QueueItem;
+
 /// Where the last save of a design is. Whoever needs the user's newest work in its project asks here, and
 /// not the upload queue, the marks beside cached files or the job list.
 struct LastSave {
@@ -55,6 +57,9 @@ LastSave lastSaveOf(const HString& urn);
 /// Waits up to ten seconds for a running upload before it answers. If the user cancels the wait, `status`
 /// gets an error. Must be called on the user-interface thread.
 LastSave awaitLastSave(const HString& urn, Status& status);
+/// Why an upload has not ended yet: what the last attempt has met, or which colleague holds it back. Empty if
+/// nothing has gone wrong.
+IString troubleOf(const QueueItem& upload);
 /// Whether the upload of a file will bring the design's next version, which no open design shows yet.
 bool isRenewedByFile(const HString& lineage);
 /// Waits up to ten seconds for each upload before whose end the design or one of its components can't be

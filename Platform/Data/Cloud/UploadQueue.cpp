@@ -163,16 +163,15 @@ Status UploadQueue::insert(QueueItem item, const Path& folder) {
         // The user has signed out meanwhile. The file is uploaded after he signs in again.
         if (folder_ != folder)
             return {};
-        // A new save also restarts refused uploads of the same design, since its versions must be uploaded in
-        // their order.
+        // A new save also restarts the refused and the waiting uploads of the same design, since its versions
+        // must be uploaded in their order.
         for (const Found& earlier : all<ByLineage>(entry->item.lineageUrn)) {
             hasToWait |= earlier->state() == State::heldBack || earlier->item.attempts > 0;
             isStalled |= earlier->item.attempts >= attemptsUntilStuck;
             asks |= isStalled && earlier->isStuckHere;
-            if (earlier->state() == State::failed) {
+            earlier->due = {};
+            if (earlier->state() == State::failed)
                 enter(earlier, State::waiting);
-                earlier->due = {};
-            }
         }
         entries_.insert(entry);
         start(entry->isImport);
@@ -311,16 +310,18 @@ bool UploadQueue::isMoving(int attempts) const {
     const auto isAny = [this](State state, const auto& counts) {
         return std::ranges::any_of(all<ByState>(state), counts);
     };
-    const auto isHopeful = [&](const Found& entry) {
-        return entry->item.attempts < attempts || entry->due <= std::chrono::steady_clock::now();
-    };
-    return isAny(State::running, isHopeful) || isAny(State::handedOver, isHopeful) ||
+    const auto counts = [&](const Found& entry) { return isHopeful(*entry, attempts); };
+    return isAny(State::running, counts) || isAny(State::handedOver, counts) ||
            !all<ByState>(State::asking).empty() ||
            (canMove() &&
-            isAny(State::waiting, [&](const Found& entry) { return isHopeful(entry) && isFirst(*entry); }));
+            isAny(State::waiting, [&](const Found& entry) { return counts(entry) && isFirst(*entry); }));
 }
 
-bool UploadQueue::isMoving(const Path& fileOrLineage) const {
+bool UploadQueue::isHopeful(const Entry& entry, int attempts) {
+    return entry.item.attempts < attempts || entry.due <= std::chrono::steady_clock::now();
+}
+
+bool UploadQueue::isMoving(const Path& fileOrLineage, int attempts) const {
     const HString& key = fileOrLineage.native();
     const auto lock = lockToRead();
     const auto ofFile = all<ByFile>(key);
@@ -328,7 +329,10 @@ bool UploadQueue::isMoving(const Path& fileOrLineage) const {
     if (ofDesign.empty())
         return false;
     const State state = ofDesign.front()->state();
-    return state == State::waiting ? canMove() : state != State::heldBack && state != State::failed;
+    if (state == State::asking)
+        return true;
+    return state != State::heldBack && state != State::failed && (state != State::waiting || canMove()) &&
+           isHopeful(*ofDesign.front(), attempts);
 }
 
 bool UploadQueue::isFirst(const Entry& entry) const {

@@ -71,8 +71,9 @@ public:
     bool isMoving() const { return isMoving(std::numeric_limits<int>::max()); }
     /// The same without uploads that have failed several times, until their next attempt.
     bool canArrive() const { return isMoving(attemptsUntilStuck); }
-    /// The same for the uploads of one design. The parameter is the path or the lineage of its file.
-    bool isMoving(const Path& fileOrLineage) const;
+    /// The same two for the uploads of one design. The parameter is the path or the lineage of its file.
+    bool isMoving(const Path& file) const { return isMoving(file, std::numeric_limits<int>::max()); }
+    bool canArrive(const Path& file) const { return isMoving(file, attemptsUntilStuck); }
     /// Removes an entry, or returns an error that tells the user why it stays in the queue.
     Status cancel(const HString& id);
     /// Cancels all saves of the file, if one of them was refused.
@@ -136,8 +137,10 @@ private:
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
     void hurry();
     bool canMove() const;
-    /// Counts no uploads with this number of failed attempts, until their next one.
+    /// Count no uploads with this number of failed attempts, until their next one.
     bool isMoving(int attempts) const;
+    bool isMoving(const Path& fileOrLineage, int attempts) const;
+    static bool isHopeful(const Entry& entry, int attempts);
     /// The entries with these keys, in the order of queueing.
     template <class Index, class... Keys>
     auto all(const Keys&... keys) const {

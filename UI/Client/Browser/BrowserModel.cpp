@@ -1,5 +1,6 @@
 #include "UI/Client/Browser/BrowserModel.h"
 
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Asset.h"
@@ -14,7 +15,9 @@
 #include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTranscript.h"
+#include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/Clipboard.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Support/ClientText.h"
@@ -373,6 +376,13 @@ bool BrowserModel::setData(const QModelIndex& index, const QVariant& value, int 
     const QString name = value.toString().trimmed();
     if (role != Qt::EditRole || name.isEmpty() || name == node(index)->editableName())
         return false;
+    // A script may have selected something else while the user was typing, or ends his input now.
+    const Ks::StepsOfUser own;
+    if (AssetSession* const session = SessionMgr::assetSession(asset_)) {
+        Ks::SelectionSet* const selected = session->selectionManager()->selectionSet();
+        if (const Ks::ObjectPath& path = node(index)->path; selected->paths() != std::vector{path})
+            selected->set({Ks::LogicalSelection::make(path)});
+    }
     CommandContext context = CommandContext::activeContext(CommandContext::click);
     context.addArgument("NewName", name.toStdWString());
     return CommandDefinitionMgr::get()->executeCommand(L"RenameCommand", context).isOk();

@@ -60,11 +60,14 @@ public:
             inputs_[axis]->maximumValue(true, farthest, true);
         }
         getCmdUIData()->setCursor(Qt::SizeAllCursor);
-        showPlace();
     }
 
 private:
-    void onBegin() override { Ks::AssetEventSource::get()->subscribe(this); }
+    void onBegin() override {
+        beginSteps();
+        showPlace();
+        Ks::AssetEventSource::get()->subscribe(this);
+    }
     void onActivate() override {
         InteractiveCommandBase::onActivate();
         // Shows what will move, since the user may have selected a part of it.
@@ -92,7 +95,7 @@ private:
     /// Shows the component's position in the dialog again, since Undo may have changed it.
     void entitiesChanged(Ks::EntitiesChangedEvent&) override {
         if (isChangedByOthers())
-            endCommand(completed);
+            finish();
         else
             showPlace();
     }
@@ -101,7 +104,14 @@ private:
     void selectionSetChanged(Ks::SelectionSetEvent& event) override {
         if (event.selectionSet == selectionManager()->selectionSet() &&
             event.selectionSet->paths() != std::vector{path_})
-            endCommand(completed);
+            finish();
+    }
+    /// Ends the command with what the user is still typing, since a script may be the reason for the end.
+    void finish() {
+        if (std::exchange(isFinishing_, true))
+            return;
+        getCmdUIData()->takeTyped();
+        endCommand(completed);
     }
 
     /// Drags the component in the horizontal plane. If the design is seen from the side, uses the upright
@@ -207,7 +217,10 @@ private:
     }
     /// Whether something else has changed the design. That ends the command, and its steps stay.
     bool isChangedByOthers() const {
-        return ownSteps() > 0 && lastStep()->cmdKey() != commandDefinition()->id();
+        return std::ranges::any_of(history().sessionTransaction()->doneChanges(), [this](const auto& change) {
+            const Ks::Transaction& step = *change->transaction();
+            return isWithinReach(step) && step.cmdKey() != commandDefinition()->id();
+        });
     }
 
     struct Grip {
@@ -222,6 +235,7 @@ private:
                    {L"MoveZ", ClientCommands::text("MoveZ", "Z")}};
     RealValueCommandInput* inputs_[3];
     std::optional<Grip> grip_;
+    bool isFinishing_ = false;
 };
 
 class MoveCommandDef : public CommandDefinition {

@@ -73,16 +73,13 @@ public:
     bool dropped = false;
 
     /// Adds a line about what the user does in this dialog. If he has opened it himself, the line is also
-    /// written when a script or another command ends the dialog and takes what he was still typing: a replay
-    /// of theirs can't know that.
+    /// written when a script, a replay or another command ends the dialog and takes what he was still typing:
+    /// a replay of theirs can't know that.
     void writeStep(const Ks::IString& line, const BoxAnswers& boxes = {}) const {
-        auto* const transcripts = Ks::TranscriptMgr::get();
-        if (isWritten_ && !transcripts->replaying()) {
-            writeAnswers(boxes);
-            transcripts->write(line);
-        } else {
-            Line(line, boxes);
-        }
+        std::optional<Ks::StepsOfUser> own;
+        if (isWritten_)
+            own.emplace();
+        Line(line, boxes);
     }
 
 private:

@@ -27,6 +27,9 @@ bool InteractiveCommandBase::areInputsValidForCommit() const {
 }
 
 bool InteractiveCommandBase::commit() {
+    // A script may press OK while the user is typing.
+    if (inputsAreValid())
+        uiData_.takeTyped();
     if (!inputsAreValid())
         return false;
     endCommand(completed);

@@ -12,11 +12,12 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/DataReadyEvents.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
-#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
@@ -49,17 +50,35 @@ private:
     BrowserEventWaitor() { Ks::DataReadyEventSource::get()->subscribe(this); }
 };
 
-/// Records whether the file store has reported an error.
-class ErrorWatcher : public Ks::CloudFileStoreEventSite {
-public:
-    ErrorWatcher() { Ks::CloudFileStoreEventSource::get()->subscribe(this); }
-    void errorMessage(Ks::CloudFileStoreErrorEvent&) override { failed = true; }
-    bool failed = false;
-};
-
 bool isAutomated() {
     const auto* transcripts = Ks::TranscriptMgr::get();
     return transcripts->replaying() || transcripts->recording() || Ks::UnitTestMgr::get()->runningTests();
+}
+
+/// Reports the saves of a design and its open components that have not reached their projects, and that
+/// can't do so soon. Offline, that is no failure.
+void reportMissingSaves(const std::filesystem::path& file, Ks::Status& status) {
+    const auto* const store = CloudFileStore::get();
+    const auto saved = store->fileByPath(file);
+    if (!saved || store->isOffline() || Ks::Application::get()->isExiting())
+        return;
+    std::vector<Ks::HString> designs{saved->lineageUrn};
+    if (Ks::Document* const open = Ks::DocumentMgr::get()->document(Ks::ToIString(file))) {
+        for (const Ks::Document* component : Ks::Utility::getTopologicallySortedChildren(open, false))
+            designs.push_back(Ks::ToHString(component->lineageId()));
+    }
+    for (const Ks::HString& design : designs) {
+        const auto last = Ks::CloudService::lastSaveOf(design);
+        const auto record = store->fileById(design);
+        const auto waiting = store->queuedFiles(design);
+        // A component that isn't waiting for its upload was not saved now.
+        const bool isSavedNow = !waiting.empty() || design == saved->lineageUrn;
+        if (last.isInProject() || !record || !isSavedNow || store->canDocumentArrive(design))
+            continue;
+        status.addError(
+            localizedString("SaveNotArrived", "\"%1%\" has not arrived in its project: %2%", record->name,
+                            waiting.empty() ? last.reason() : Ks::CloudService::troubleOf(waiting.front())));
+    }
 }
 
 /// Downloads the newest version of the file. `path` gets the path of a temporary copy, which the command may
@@ -157,41 +176,48 @@ void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& pa
     Ks::waitFor([&] { return !Ks::DocumentSaveAsMgr::get()->isDocCopyDrawingActive(path); }, 300'000, false);
 }
 
+bool CloudBrowserUtilities::waitForSave(const Ks::IString& path, int milliseconds, Ks::Status& status) {
+    // Copies the path, since the design can be closed during the wait.
+    const std::filesystem::path file = Ks::toPath(path);
+    const auto isOver = [&] {
+        return !CloudFileStore::get()->canDocumentArrive(file) || Ks::Application::get()->isExiting();
+    };
+    const bool done = Ks::waitFor(isOver, milliseconds, !isAutomated());
+    reportMissingSaves(file, status);
+    return done;
+}
+
 void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks::Status& status,
                                                     const CommandContext* context) {
-    const auto* store = CloudFileStore::get();
-    if (isUploadQueueEmpty() || !store->isDocumentUploading(Ks::toPath(path)))
+    const auto* const store = CloudFileStore::get();
+    const std::filesystem::path saved = Ks::toPath(path);
+    const auto before = store->fileByPath(saved);
+    if (!before || !isAutomated())
         return;
     int waitsForContent = 0;
     if (context)
         context->argument(CommandContext::waitContentArgumentName(), CommandContext::intType,
                           waitsForContent);
-    const auto before = store->fileByPath(Ks::toPath(path));
-    if (!before)
-        return;
 
-    const ErrorWatcher errors;
     const auto ready = [&] {
-        // Asked in this order, since an upload can arrive in between.
-        const bool isRefused = !store->canUploadsArrive() && store->isUploading();
-        if (errors.failed || !isAutomated() || isRefused || Ks::OfflineFileCache::get()->isOffline() ||
-            Ks::Application::get()->isExiting())
+        if (Ks::OfflineFileCache::get()->isOffline() || Ks::Application::get()->isExiting())
             return true;
-        const auto now = store->fileByPath(Ks::toPath(path));
-        const auto file = now && !now->id.empty() ? Browser::get()->getCachedFileById(now->id) : nullptr;
-        // Asks isUploading() instead of waiting for an empty queue, since an upload that waits for another
-        // user can stay there for days.
-        if (!file || file->status() != File::complete || store->isUploading())
+        // Waits for all uploads, since the design may have been saved together with its components. Those
+        // that have failed several times, or that wait for another user, can stay in the queue for days.
+        if (store->canUploadsArrive())
             return false;
-        return !waitsForContent || BrowserEventWaitor::get().awaited.empty() ||
-               now->versionUrn != before->versionUrn;
+        const auto now = store->fileByPath(saved);
+        if (!now || !Ks::CloudService::lastSaveOf(now->lineageUrn).isInProject())
+            return true;
+        const auto file = now->id.empty() ? nullptr : Browser::get()->getCachedFileById(now->id);
+        return file && file->status() == File::complete &&
+               (!waitsForContent || BrowserEventWaitor::get().awaited.empty() ||
+                now->versionUrn != before->versionUrn);
     };
     // The user's input waits, since a recording would take his actions for a part of the running command.
-    const bool done = Ks::waitFor(ready, longestWait, false);
-    if (errors.failed)
-        status.addError(L"Store cloud file error");
-    else if (!done)
+    if (store->isDocumentUploading(saved) && !Ks::waitFor(ready, longestWait, false))
         status.addError(L"Translation step failed to be finished within 10 minutes");
+    reportMissingSaves(saved, status);
 }
 
 // ---- scopes

@@ -34,8 +34,11 @@ public:
     /// In a replay, waits at most five minutes until the drawings of a design that was saved as a new one are
     /// copied too.
     static void waitForSecondaryCopyToComplete(const Ks::IString& path);
-    /// While a script is recorded or replayed, and in built-in tests, waits until the document has arrived in
-    /// the cloud. Otherwise returns at once.
+    /// Waits until the last save of a design has arrived in its project. If it was refused, the status says
+    /// so and why. Returns false if the upload takes longer.
+    static bool waitForSave(const Ks::IString& path, int milliseconds, Ks::Status& status);
+    /// While a script is recorded or replayed, and in built-in tests, does the same for the design and the
+    /// components that were saved with it, until lists show the new version too. Otherwise returns at once.
     static void waitUntilCloudFileReady(const Ks::IString& path, Ks::Status& status,
                                         const CommandContext* context = nullptr);
 };

@@ -164,32 +164,37 @@ void openAndType(int number) {
         command->getCmdUIData()->takeTyped = [=] { count->change(number, Ku::CommandInputEvent::inDialog); };
 }
 
-TEST(CommandTranscripts, KeepWhatTheUserHasTypedWhenAScriptEndsHisDialog) {
+TEST(CommandTranscripts, KeepWhatTheUserHasTypedWhenAScriptOrAReplayEndsHisDialog) {
     Ku::Info countingInfo(L"Counting", L""), noteInfo(L"Note", L"");
     const CountingDef counting(&countingInfo);
     const NoteDef note(&noteInfo);
     const std::string start = "Commands.Start \"Counting\"\n", commit = "Commands.Start CommitCommand\n";
+    const std::string set = "kvn.run('Commands.SetInput count 5')\n",
+                      end = "kvn.run('Commands.Start Note')\n";
     const struct {
         bool isUsers;
         int typed;
-        const char* script;
-        std::string lines;
-    } cases[]{
-        {true, 7, "kvn.Commands.Start('Note')", start + "Commands.SetInput \"count\" \"7\"\n" + commit},
-        {true, 0, "kvn.Commands.SetInput('count', 5); kvn.Commands.Start('Note')", start + commit},
-        {false, 0,
-         "kvn.Commands.Start('Counting'); kvn.Commands.SetInput('count', 5); kvn.Commands.Start('Note')",
-         ""}};
+        std::string script, lines;
+    } cases[]{{true, 7, end, start + "Commands.SetInput \"count\" \"7\"\n" + commit},
+              {true, 0, set + end, start + commit},
+              {false, 0, "kvn.run('Commands.Start Counting')\n" + set + end, ""}};
     for (const auto& each : cases) {
-        const auto file = Tests::newFolder() / "steps.txt";
-        ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(file).isOk());
-        if (each.isUsers)
-            openAndType(each.typed);
-        Ks::Status status;
-        Ks::PythonManager::get()->runScript(std::string("import kvn\n") + each.script, status);
-        EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
-        Ks::TranscriptMgr::get()->endRecording();
-        EXPECT_EQ(*Ks::FileUtil::readTextFile(file), each.lines) << each.script;
+        for (const bool isReplay : {false, true}) {
+            const auto folder = Tests::newFolder();
+            const auto script = folder / "script.py", steps = folder / "steps.txt";
+            Ks::FileUtil::writeFile(script, "import kvn\n" + each.script);
+            ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(steps).isOk());
+            if (each.isUsers)
+                openAndType(each.typed);
+            Ks::Status status;
+            if (isReplay)
+                Ks::TranscriptMgr::get()->replay(script, status);
+            else
+                Ks::PythonManager::get()->runScriptFile(script, status);
+            EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+            Ks::TranscriptMgr::get()->endRecording();
+            EXPECT_EQ(*Ks::FileUtil::readTextFile(steps), each.lines) << isReplay << each.script;
+        }
     }
 }
 

@@ -444,8 +444,11 @@ void CyclonSaveCmd::record(const Ks::Document* document, bool isNew) {
     }
     if (!transcripts->replaying())
         return;
-    Ks::Status ignored;  // the design is saved, even if it hasn't arrived yet
-    CloudBrowserUtilities::waitUntilCloudFileReady(document->path(), ignored, &context);
+    // The design is saved, even if it hasn't arrived. So only the line fails, and not the command.
+    Ks::Status arrival;
+    CloudBrowserUtilities::waitUntilCloudFileReady(document->path(), arrival, &context);
+    if (arrival.isError())
+        Ks::TextCommandMgr::get()->fail(arrival.toString());
     if (drawings->isDocCopyDrawingActive(document->path()))
         CloudBrowserUtilities::waitForSecondaryCopyToComplete(document->path());
 }

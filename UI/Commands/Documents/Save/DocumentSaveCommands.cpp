@@ -2,9 +2,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
-#include "Platform/Base/Thread.h"
-#include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -12,6 +9,7 @@
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Documents/CloudBrowserUtilities.h"
 #include "UI/Commands/Documents/CommandDocument.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Support/CommandRun.h"
@@ -66,16 +64,6 @@ fs::path fileToWrite(const Parameters& parameters, const Ks::Document* document)
     return file;
 }
 
-/// Waits until the new version has arrived in the project, for at most half a minute.
-void waitForUpload(const Ks::Document* document) {
-    auto* const store = Ks::CloudService::CloudFileStore::get();
-    // Copies the path, since the design can be closed during the wait.
-    const fs::path path = Ks::toPath(document->path());
-    if (Ks::OfflineFileCache::get()->isOnline() &&
-        !Ks::waitFor([&] { return !store->isDocumentUploading(path); }, 30000))
-        KS_BUG("The upload takes longer than expected");
-}
-
 Result save(const Parameters& parameters, bool saveAs) {
     const Target target(parameters);
     Ks::Document* const document = target.document;
@@ -114,9 +102,12 @@ Result save(const Parameters& parameters, bool saveAs) {
                          : saveAs || isElsewhere ? L"SaveDocumentAsCommand"
                                                  : L"SaveDocumentCommand",
                          context);
-    if (toProject && parameters.hasFlag("waitForUpload") && run.status().isOk())
-        waitForUpload(document);
-    return run.result();
+    if (!toProject || !parameters.hasFlag("waitForUpload") || run.status().isError())
+        return run.result();
+    Ks::Status arrival;
+    if (!CloudBrowserUtilities::waitForSave(document->path(), 30'000, arrival))
+        KS_BUG("The upload takes longer than expected");
+    return arrival.isError() ? Result(arrival) : run.result();
 }
 
 Result copyToDesktop(const Parameters& parameters) {

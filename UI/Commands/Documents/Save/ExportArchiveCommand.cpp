@@ -47,11 +47,13 @@ protected:
             status += cancelledByUser();
             return;
         }
-        const Ks::ExportedDistributedDesignFile archive(Ks::toPath(path));
+        const std::filesystem::path file = designFile(Ks::toPath(path), *document);
+        const Ks::ExportedDistributedDesignFile archive(file);
         if (!archive.isValid())
-            status += checkFormat(Ks::toPath(path), *document);
-        if (status.isError() || (status += checkTarget(Ks::toPath(path))).isError())
+            status += checkFormat(file, *document);
+        if (status.isError() || (status += checkTarget(file)).isError())
             return;
+        path = Ks::ToIString(file);
         // Stores a preview in the file, so that other users can see what it contains.
         auto& preview = Ks::GeneralOptionGroup::get()->savePreviewEnabled;
         const bool before = preview();

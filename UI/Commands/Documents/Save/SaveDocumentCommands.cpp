@@ -6,13 +6,11 @@
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommandEvents.h"
-#include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
-#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -28,6 +26,7 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Client/Windows/NotifyDocumentTabOnSave.h"
+#include "UI/Commands/Documents/CloudBrowserUtilities.h"
 #include "UI/Commands/Documents/CommandDocument.h"
 #include "UI/Commands/Documents/Save/ReadOnlyKinds.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
@@ -102,7 +101,11 @@ Ks::Status checkTarget(const std::filesystem::path& file, const Ks::Document* wr
 }
 
 Ks::Status checkFormat(const std::filesystem::path& file, const Ks::Document& document) {
-    const Ks::IString format = L"Designs are saved as " + document.documentType()->extension();
+    const auto* const type = document.documentType();
+    const Ks::IString format = type->name() + L"s are saved as " + type->extension();
+    const auto* const named = Ks::DocumentMgr::get()->documentType(file.extension().string());
+    if (named && named->defaultAssetType() != type->defaultAssetType())
+        return Ks::StatusCode::makeError(format + L".");
     if (Ks::ExportedDistributedDesignFile(file).isValid())
         return Ks::StatusCode::makeError(format + L". Document.CopyToDesktop writes archives.");
     if (Ks::TranslatorFileRecognizer().translator(Ks::ToIString(file)))
@@ -317,14 +320,12 @@ void SaveDocumentCmd::waitForUpload(const Ks::IString& path, Ks::Status& status)
     constexpr int minutes = 10;
     if (!isInProject(path))
         return;
-    const bool done = Ks::waitFor(
-        [&] {
-            return !Ks::TranscriptMgr::get()->replaying() || !Ks::OfflineFileCache::get()->isOnline() ||
-                   !Ks::CloudService::CloudFileStore::get()->isDocumentUploading(Ks::toPath(path));
-        },
-        minutes * 60 * 1000, false);
-    if (!done)
+    Ks::Status arrival;
+    if (!CloudBrowserUtilities::waitForSave(path, minutes * 60 * 1000, arrival))
         status.addError((boost::wformat(L"Failed to upload %1% within %2% minutes") % path % minutes).str());
+    // The design is saved, even if it hasn't arrived. So only the line fails, and not the command.
+    if (arrival.isError())
+        Ks::TextCommandMgr::get()->fail(arrival.toString());
 }
 
 /// Adds the design's extension to the chosen file if it has none. Returns false when the user cancels.

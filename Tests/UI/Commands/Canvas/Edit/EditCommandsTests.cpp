@@ -12,6 +12,7 @@
 #include "UI/Client/Commands/UndoRedoCommands.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Framework/InputEvents.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Layout/Layout.h"
 #include "UI/Client/Sessions/Clipboard.h"
@@ -72,6 +73,20 @@ TEST_F(Editing, NamesAreTypedIntoTheTree) {
     EXPECT_FALSE(tree.setData(plate, " ", Qt::EditRole));
     EXPECT_TRUE(tree.setData(plate, "Cover", Qt::EditRole));
     EXPECT_EQ(design->plate->name(), L"Cover");
+
+    const auto steps = Tests::newFolder() / "steps.txt";
+    ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(steps).isOk());
+    {
+        const Ks::UnrecordedSteps ofScript;
+        Tests::run(L"Selections.Set \"\"");
+        EXPECT_TRUE(tree.setData(plate, "Lid", Qt::EditRole));
+    }
+    Ks::TranscriptMgr::get()->endRecording();
+    EXPECT_EQ(design->plate->name(), L"Lid") << "a script has selected something else meanwhile";
+    EXPECT_THAT(
+        *Ks::FileUtil::readTextFile(steps),
+        testing::MatchesRegex("Selections.Set \"[0-9]+\"\nCommands.Start \"RenameCommand\" .*Lid\"\n"))
+        << "the user has typed the name, whatever has ended his input";
 
     Ks::Application::get()->runPending();
     click(at(7, 3));
@@ -372,6 +387,35 @@ TEST_F(Editing, StepsOfAGroupStandBelowAHeading) {
     step.commit();
     Ku::CmdDefUIUtility::inputControl(command(L"UndoDropDownCommand"));
     EXPECT_EQ(list->items()[0]->name(), L"Undo Paint") << "each design must have its own history";
+}
+
+TEST_F(Editing, AScriptThatEndsMoveKeepsWhatTheUserIsTyping) {
+    double typed = 5;
+    for (const wchar_t* const line :
+         {L"Document.PartNumber P-1", L"Selections.Set \"\"", L"Commands.Start CommitCommand"}) {
+        Ku::SelectionMgr::activeSessionSelectionSet()->set(
+            {Ks::LogicalSelection::make(Ks::ObjectPath(design->left))});
+        Tests::run(L"Commands.Start MoveCommand");
+        auto* const move = Ku::InteractiveCommandBaseUtil::activeInteractiveCommand();
+        ASSERT_TRUE(move);
+        auto* const y = Ks::query<Ku::RealValueCommandInput>(move->commandInputSet()->find(L"MoveY"));
+        move->getCmdUIData()->takeTyped = [=] { y->change(typed, Ku::CommandInputEvent::inDialog); };
+        Tests::run(line);
+        EXPECT_NE(runningId(), L"MoveCommand") << line;
+        EXPECT_DOUBLE_EQ(design->left->transform().origin().y, typed++) << line;
+    }
+    EXPECT_EQ(Tests::run(L"Document.PartNumber"), "P-1");
+}
+
+TEST_F(Editing, CancellingMoveLeavesTheMovementBeforeIt) {
+    Ku::SelectionMgr::activeSessionSelectionSet()->set(
+        {Ks::LogicalSelection::make(Ks::ObjectPath(design->left))});
+    for (const wchar_t* const line : {L"Commands.Start MoveCommand", L"Commands.SetInput MoveY \"50 mm\"",
+                                      L"Commands.Start MoveCommand", L"Commands.SetInput MoveX \"70 mm\""})
+        Tests::run(line);
+    EXPECT_EQ(design->left->transform().origin(), DrGePoint3d(7, 5, 1));
+    Tests::run(L"Commands.Start CancelCommand");
+    EXPECT_DOUBLE_EQ(design->left->transform().origin().y, 5);
 }
 
 TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
