@@ -120,9 +120,11 @@ Json toJson(const Value& value) {
 }
 
 void print(const HString& text, HString& place) {
-    const bool isPlain =
-        std::all_of(text.begin(), text.end(), [](char c) { return c >= ' ' && c != '"' && c != '\\'; });
-    if (isPlain)
+    // Looks at all characters, since the compiler then tests many of them at once.
+    unsigned char special = 0;
+    for (const char c : text)
+        special |= static_cast<unsigned char>((c < ' ') | (c == '"') | (c == '\\'));
+    if (!special)
         place.append(1, '"').append(text).append(1, '"');
     else
         place += Json(text).dump(-1, ' ', false, Json::error_handler_t::replace);
@@ -184,6 +186,10 @@ JSONRef::Value& JSONRef::write() const {
         Value& owner = parent.write();
         if (owner.kind != Value::Kind::object)
             owner.become(Value::Kind::object);
+        // Most objects that are written member by member have several.
+        constexpr std::size_t usual = 16;
+        if (owner.members.empty())
+            owner.members.reserve(usual);
         if (const auto found = owner.find(value.key); found != owner.members.end())
             *found = value_;
         else
@@ -223,7 +229,7 @@ JSONRef JSONRef::operator[](std::string_view key) const {
         return JSONRef(*found);
     auto missing = std::make_shared<Value>();
     missing->wantedParent = value_;
-    missing->key = key;
+    missing->key = HString(key);
     return JSONRef(std::move(missing));
 }
 

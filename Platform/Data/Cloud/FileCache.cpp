@@ -160,7 +160,7 @@ std::optional<CloudFile> FileCache::byPath(const Path& file) const {
 }
 
 auto FileCache::versionsOf(const HString& lineageUrn) const {
-    const auto [first, end] = entries_.get<ByLineage>().equal_range(std::make_tuple(lineageUrn));
+    const auto [first, end] = entries_.get<ByLineage>().equal_range(std::tie(lineageUrn));
     return std::ranges::subrange(first, end);
 }
 

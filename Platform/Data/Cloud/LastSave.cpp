@@ -304,7 +304,7 @@ IString whatProjectLacks(const HString& urn) {
     const IString unsaved = text("ChangesUnsaved", "There are unsaved changes. Save the design first.");
     const auto isChanged = [](const HString& design) {
         Document* const open = openWorkingCopy(design);
-        return open && !UnsavedWork(open).isEmpty();
+        return open && !UnsavedWork(open).isOnlyViewed();
     };
     if (isChanged(savedWith(lineage)))
         return unsaved;

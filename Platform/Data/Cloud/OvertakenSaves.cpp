@@ -298,6 +298,7 @@ void followArrival(const std::filesystem::path& file) {
     document->url(ToIString(saved->versionUrn));
     document->lineageUrl(ToIString(saved->lineageUrn));
     document->isCloudTipVersion(true);
+    document->replaceableVersion(saved->versionNumber);
 }
 
 bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::path& file) {

@@ -52,8 +52,11 @@ Membership::Membership(const Store::Project& project) {
 }
 
 LastChange::LastChange(const Store::Item& item) : time(item.modified), userId(item.modifiedBy) {
-    const auto waiting = CloudService::CloudFileStore::get()->queuedFiles(item.id);
-    if (waiting.empty())
+    const auto* const store = CloudService::CloudFileStore::get();
+    if (!store->isLineageQueued(item.id))
+        return;
+    const auto waiting = store->queuedFiles(item.id);
+    if (waiting.empty())  // it has just arrived
         return;
     time = waiting.back().queuedTime;
     userId = LocalService::get()->currentUserId();
@@ -123,7 +126,6 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     row["id"] = item.id;
     row["versionUrn"] = item.tipVersionId();
     row["type"] = "File";
-    row["isFolder"] = false;
     row["name"] = item.name;
     row["extension"] = item.extension;
     row["mimeType"] = item.mimeType;
@@ -138,7 +140,6 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
     row["projectId"] = item.projectId;
     row["location"] = location(place);
     row["version"] = item.tipVersion;
-    row["milestoneStatus"] = "";
     row["size"] = item.size;
     row["createdBy"] = person(item.createdBy);
     row["ownerFullName"] = person(item.createdBy);

@@ -47,7 +47,7 @@ std::vector<Store::Recent> withWaiting(std::vector<Store::Recent> waiting, std::
     waiting.reserve(waiting.size() + stored.size());
     for (Item& item : stored) {
         if (!ids.contains(item.id))
-            waiting.push_back(Store::Recent{std::move(item)});
+            waiting.emplace_back(std::move(item));
     }
     std::erase_if(waiting, [](const Store::Recent& item) {
         return CloudService::CloudFileStore::get()->isBeingConverted(item.id);

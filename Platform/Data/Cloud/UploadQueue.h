@@ -144,7 +144,7 @@ private:
     /// The entries with these keys, in the order of queueing.
     template <class Index, class... Keys>
     auto all(const Keys&... keys) const {
-        const auto [first, end] = entries_.get<Index>().equal_range(std::make_tuple(keys...));
+        const auto [first, end] = entries_.get<Index>().equal_range(std::tie(keys...));
         return std::ranges::subrange(first, end);
     }
     /// Returns null when the upload has ended or was cancelled, or when its user has signed out.

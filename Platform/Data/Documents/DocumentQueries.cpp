@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/StepOrder.h"
 
 #include <unordered_set>
 
@@ -271,6 +272,14 @@ UnsavedWork::UnsavedWork(Document* document) {
 bool UnsavedWork::isEmpty() const {
     return !canBeSaved() &&
            std::ranges::none_of(unsavable, [](const auto& each) { return each.first->isDirty(); });
+}
+
+bool UnsavedWork::isOnlyViewed() const {
+    const auto isEdited = [](const Document* each) {
+        return each->isDirty() && !StepOrder::areOfView(*each);
+    };
+    return std::ranges::none_of(savable, isEdited) &&
+           std::ranges::none_of(unsavable, [&](const auto& each) { return isEdited(each.first); });
 }
 
 bool UnsavedWork::canBeSaved() const {

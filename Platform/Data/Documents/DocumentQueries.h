@@ -77,6 +77,9 @@ struct UnsavedWork {
 
     /// Whether all that the user sees in the design is saved.
     bool isEmpty() const;
+    /// Whether the user has at most hidden or shown something, which changes nothing for other people. See
+    /// `StepOrder::areOfView`.
+    bool isOnlyViewed() const;
     /// Whether a save would store changes.
     bool canBeSaved() const;
 };

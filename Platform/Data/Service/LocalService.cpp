@@ -8,6 +8,7 @@
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
+#include "Platform/Data/Session/Accounts.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
 
 #include <QtCore/QScopedValueRollback>
@@ -227,6 +228,7 @@ void LocalService::Data::openHere(const fs::path& where, int wait) {
     checkLog();
     openDatabase(target);
     tidyContents();
+    report(Accounts::get()->restoreOwner());
     opener = std::thread::id();
     closed = toldDamage = false;
     isOpen = true;

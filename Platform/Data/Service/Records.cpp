@@ -48,8 +48,10 @@ HString derivedFolderId(const HString& parentId, const HString& purpose) {
 HString versionId(std::string_view lineageId, int number) {
     if (!isLineageId(lineageId) || number < 1)
         return {};
-    return HString(versionPrefix) + HString(lineageId.substr(lineagePrefix.size())) + HString(versionMark) +
-           std::to_string(number);
+    HString id(versionPrefix);
+    return id.append(lineageId.substr(lineagePrefix.size()))
+        .append(versionMark)
+        .append(std::to_string(number));
 }
 
 HString lineageOfVersion(std::string_view versionId) {

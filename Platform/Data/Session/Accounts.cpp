@@ -14,7 +14,6 @@
 #include <QtCore/QCryptographicHash>
 #include <QtCore/QRandomGenerator>
 #include <QtNetwork/QPasswordDigestor>
-#include <utility>
 
 namespace fs = std::filesystem;
 
@@ -112,10 +111,13 @@ bool isKnown(const HString& userId) {
     return !userId.empty() && LocalService::get()->user(userId);
 }
 
-/// Renames the first team. It was named after the user's name in the operating system, since he had not
-/// entered one yet.
-void renameFirstTeam(const Store::User& user, const HString& guessedName) {
+/// Stores the name and the address of an account. Renames the first team too, since it was named after the
+/// user's name in the operating system before he had entered one.
+Status storeName(const Store::User& user) {
     auto* service = LocalService::get();
+    const HString guessedName = service->user(user.id).value_or(user).firstName;
+    if (Status status = service->saveUser(user); status.isError())
+        return status;
     const LocalServiceActor actor(user.id);
     for (Store::Hub hub : service->hubs()) {
         if (hub.ownerId != user.id || hub.name != guessedName + "'s Team")
@@ -124,6 +126,7 @@ void renameFirstTeam(const Store::User& user, const HString& guessedName) {
         // The account is created even if this fails, and the user can rename the team.
         (void)service->saveHub(hub);
     }
+    return {};
 }
 
 }  // namespace
@@ -159,6 +162,13 @@ std::optional<Store::User> Accounts::projectOwner() const {
     return user && !user->email.ends_with(guessedDomain) ? user : std::nullopt;
 }
 
+Status Accounts::restoreOwner() const {
+    const auto known = projectOwner() ? std::nullopt : owner();
+    return known && !known->firstName.empty() && known->id == LocalService::get()->localUserId()
+               ? storeName(*known)
+               : Status();
+}
+
 Status Accounts::create(const IString& firstName, const IString& lastName, const IString& email,
                         const IString& password, HString& token) {
     auto* service = LocalService::get();
@@ -180,12 +190,11 @@ Status Accounts::create(const IString& firstName, const IString& lastName, const
                       "person.",
                       "EXISTS");
     // The name is stored first. If only the password were stored, the user could not sign in with his name.
-    const HString guessedName = std::exchange(user.firstName, ToHString(Strings::trimmed(firstName)));
+    user.firstName = ToHString(Strings::trimmed(firstName));
     user.lastName = ToHString(Strings::trimmed(lastName));
     user.email = ToHString(Strings::trimmed(email));
-    if (Status status = service->saveUser(user); status.isError())
+    if (Status status = storeName(user); status.isError())
         return status;
-    renameFirstTeam(user, guessedName);
     return setPassword(user.id, password, token);
 }
 

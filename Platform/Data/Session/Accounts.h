@@ -24,6 +24,10 @@ public:
     /// The person who has made the account to which the projects belong. He may have no password here, since
     /// the projects came with a backup from another computer.
     std::optional<Store::User> projectOwner() const;
+    /// Called when the service's data are opened. If they are a backup from before the user made his account,
+    /// they have only a guessed name for him. This gives him back the name and the address of his account,
+    /// with which he signs in.
+    Status restoreOwner() const;
     /// Gives `LocalService::localUserId` a name and a password. Refused if that is somebody else's account.
     Status create(const IString& firstName, const IString& lastName, const IString& email,
                   const IString& password, HString& token);

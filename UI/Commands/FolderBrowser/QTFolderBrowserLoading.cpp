@@ -3,6 +3,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Support/Icons.h"
@@ -221,14 +222,16 @@ void QTFolderBrowser::insertFiles(const FileColl& files) {
     for (const auto& file : files) {
         if (!canAddDocument(file))
             continue;
-        QIcon& picture = pictures[{file->mimeType(), file->subType()}];
+        const auto record = file->record();
+        const LastChange last(*record);
+        QIcon& picture = pictures[{record->mimeType, record->subType}];
         if (picture.isNull())
             picture = Icons::fromFile(Ks::toQString(iconPathForFile(*file)));
-        const auto time = std::uint64_t(file->lastModified());
-        const int row = insertItem(QString::fromStdString(file->id()),
-                                   QString::fromStdString(repairString(file->name())), time, {}, picture);
-        if (const Ks::HString user = file->lastModifiedBy(); !user.empty())
-            rowsByUser[user][row] = time;
+        const auto time = std::uint64_t(last.time);
+        const int row = insertItem(QString::fromStdString(record->id),
+                                   QString::fromStdString(repairString(record->name)), time, {}, picture);
+        if (!last.userId.empty())
+            rowsByUser[last.userId][row] = time;
     }
 
     // Samples come with the program, so their tooltips don't tell who has changed them.

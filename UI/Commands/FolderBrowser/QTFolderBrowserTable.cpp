@@ -62,10 +62,16 @@ QString uiTime(std::uint64_t timeUTC) {
     return Ks::toQString(text.str());
 }
 
-void showTime(QTableWidgetItem& cell, std::uint64_t time) {
-    cell.setText(uiTime(time));
-    cell.setData(folderItemTimeRole(), qulonglong(time));
-}
+/// The cell with the time of the last change. It makes the text only when it is shown, since most rows of a
+/// large folder aren't visible.
+class TimeCell : public QTSortableItem {
+public:
+    using QTSortableItem::QTSortableItem;
+    QVariant data(int role) const override {
+        return role == Qt::DisplayRole ? uiTime(QTSortableItem::data(folderItemTimeRole()).toULongLong())
+                                       : QTSortableItem::data(role);
+    }
+};
 
 }  // namespace
 
@@ -76,13 +82,13 @@ int QTFolderBrowser::insertItem(const QString& id, const QString& name, std::uin
     const QSignalBlocker table(m_folderTable), selection(m_folderTable->selectionModel());
     if (QTableWidgetItem* known = findItemById(id)) {
         known->setText(name);
-        showTime(*m_folderTable->item(known->row(), 1), time);
+        m_folderTable->item(known->row(), 1)->setData(folderItemTimeRole(), qulonglong(time));
         return known->row();
     }
 
     const bool isFolder = !folderId.isEmpty();
     auto* nameCell = new QTSortableItem(this, icon, name, 0);
-    auto* timeCell = new QTSortableItem(this, {}, 0);
+    QTSortableItem* timeCell = new TimeCell(this, {}, 0);
     for (QTableWidgetItem* cell : {nameCell, timeCell}) {
         cell->setFlags(cell->flags() & ~Qt::ItemIsEditable);
         cell->setData(folderItemIsFolderRole(), isFolder);
@@ -90,7 +96,7 @@ int QTFolderBrowser::insertItem(const QString& id, const QString& name, std::uin
     if (isFolder)
         nameCell->setData(folderNodeIdRole(), folderId);
     nameCell->setData(folderItemIdRole(), id);
-    showTime(*timeCell, time);
+    timeCell->setData(folderItemTimeRole(), qulonglong(time));
 
     const int row = m_folderTable->rowCount();
     m_folderTable->insertRow(row);

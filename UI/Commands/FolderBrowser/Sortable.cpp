@@ -19,9 +19,11 @@ const QTSortableItem::Key& QTSortableItem::key() const {
         numeric.setCaseSensitivity(Qt::CaseInsensitive);
         return numeric;
     }();
-    if (!key_)
-        key_ = Key{data(folderItemIsFolderRole()).toBool(), order.sortKey(text()),
-                   data(folderItemTimeRole()).toLongLong()};
+    if (!key_) {
+        const QVariant time = data(folderItemTimeRole());
+        key_ = Key{data(folderItemIsFolderRole()).toBool(),
+                   order.sortKey(time.isValid() ? QString() : text()), time.toLongLong()};
+    }
     return *key_;
 }
 

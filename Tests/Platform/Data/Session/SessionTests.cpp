@@ -165,6 +165,30 @@ TEST_F(SignIn, GoesOnAfterTheDataOfTheServiceWasLostOrReplaced) {
     EXPECT_EQ(accounts->userOf(token), service->localUserId());
 }
 
+TEST_F(SignIn, KeepsTheAccountWhenABackupFromBeforeItIsPutBack) {
+    namespace fs = std::filesystem;
+    const fs::path data = Ks::PathInfo::userDataDirectory() / "service", backup = Tests::newFolder() / "copy";
+    auto* const service = Ks::LocalService::get();
+    ASSERT_TRUE(service->open().isOk());
+    const HString user = service->localUserId();
+    service->close();
+    fs::copy(data, backup, fs::copy_options::recursive);
+    ASSERT_TRUE(service->open().isOk());
+    HString token;
+    ASSERT_TRUE(accounts->create(L"Ada", L"Miller", L"ada@example.com", L"long enough", token).isOk());
+    ASSERT_TRUE(accounts->keepToken(token).isOk());
+
+    service->close();
+    fs::remove_all(data);
+    fs::copy(backup, data, fs::copy_options::recursive);
+    ASSERT_FALSE(service->open().isError());
+    EXPECT_EQ(accounts->userOf(accounts->keptToken()), user) << "recovery copies belong to this id";
+    EXPECT_EQ(service->user(user)->name(), "Ada Miller");
+    const Ks::LocalServiceActor ada(user);
+    EXPECT_EQ(service->hubs().at(0).name, "Ada's Team");
+    EXPECT_TRUE(accounts->signIn(L"ada@example.com", L"long enough", token).isOk());
+}
+
 TEST_F(SignIn, ALateEndOfASessionLeavesTheNextOneAlone) {
     struct Impatient : Ks::PulsaroEventSite {
         Impatient() { Ks::PulsaroEventSource::get()->subscribe(this); }

@@ -273,6 +273,28 @@ TEST_F(LastWork, OnAComponentThatIsChangedInItsOwnTabIsMissedInItsClosedAssembly
     EXPECT_THAT(ToHString(attempt("Document.Derive Rack").message), testing::HasSubstr(missed));
 }
 
+TEST_F(LastWork, ContainsNothingThatIsOnlyHidden) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString rack = ToHString(design("Rack", {shown()})->lineageId());
+    const HString frame = ToHString(design("Frame", {shown()})->lineageId());
+    const auto hide = [](Document* design, Entity* object) {
+        TransactionScope step(design->transactionMgr(), L"Hide");
+        object->set("visible", false);
+        step.commit();
+        EXPECT_TRUE(design->isDirty());
+    };
+    closeAll();
+    hide(open(pin), root(shown())->bodies().at(0));
+    EXPECT_EQ(CloudService::whatProjectLacks(rack), L"");
+    run("Commands.Start CreateVersionCommand" + naming(rack));
+    Tests::waitUntil([&] { return service.milestones(rack).size() == 1; });
+
+    closeAll();
+    const Comp::ComponentInstance* const inFrame = root(open(frame))->instances().at(0);
+    hide(inFrame->linkInfo()->toDocument(), inFrame->targetComponent()->instances().at(0));
+    EXPECT_EQ(Commands::HistoryControllerUtility::getCurrentVersionState(rack), "");
+}
+
 TEST_F(LastWork, OpeningMeansTheNewestWorkOrExactlyOneVersion) {
     for (const State state : states) {
         SCOPED_TRACE(stateNames[state]);

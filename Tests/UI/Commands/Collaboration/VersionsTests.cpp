@@ -1075,6 +1075,29 @@ TEST_F(Versions, SaveAsLatestAsksAboutAVersionThatWasSavedSinceTheEarlierOneWasO
         EXPECT_THAT(ToHString(notice.message), testing::Not(testing::HasSubstr("are the latest now")));
 }
 
+TEST_F(Versions, SaveAsLatestOfAComponentAsksAboutAVersionThatCameWhileItsAssemblyWasOpen) {
+    const HString holder = ToHString(design("Holder", {bracket})->lineageId()),
+                  file = (Tests::newFolder() / "Holder.v3d").string();
+    run("Document.Save " + file);
+    for (const HString& line : {"Commands.Start CyclonOpenAttachmentCommand fileUri string::" + holder,
+                                "KuCommands.OpenDocCmd " + file}) {
+        SCOPED_TRACE(line);
+        closeAll();
+        run(line);
+        Document* const part = inserted(shown())->linkInfo()->toDocument();
+        run("Store.Colleague save Bracket");
+        waitUntil([part] { return !part->isCloudTipVersion(); });
+        addBody(part, L"Lug", 3);
+        run(line);
+        ASSERT_EQ(open(lineage), part);
+        click({L"save"});
+        EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").matchingError("NEWER_VERSION"));
+        ScriptedAnswers::get()->add(L"Save As Latest");
+        EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
+        waitForUploads();
+    }
+}
+
 TEST_F(Versions, AnUploadedVersionIsNotUndoneByTheOpenDesign) {
     const TemporaryFile file("v3d");
     std::filesystem::copy_file(service.content(urn(1)), file.path());

@@ -70,7 +70,7 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& 
     if (lineage.empty() || !whyUnsupported(lineage).empty())
         return "CV_UNSUPPORTED";
     Ks::Document* const document = documentInWork(lineage);
-    const bool hasChanges = document && !Ks::UnsavedWork(document).isEmpty();
+    const bool hasChanges = document && !Ks::UnsavedWork(document).isOnlyViewed();
     const Ks::HString code = getCurrentVersionState(document, false, hasChanges, subTypeOf(lineage));
     // An older state would get the name.
     if (!code.empty() ||
@@ -85,7 +85,7 @@ Ks::IString HistoryControllerUtility::whyNoVersion(const Ks::HString& state, con
         return {};
     if (state == "CV_NEEDSAVE") {
         Ks::Document* const document = documentInWork(lineage);
-        const bool hasChanges = document && !Ks::UnsavedWork(document).isEmpty();
+        const bool hasChanges = document && !Ks::UnsavedWork(document).isOnlyViewed();
         const Ks::IString missing =
             hasChanges ? Ks::CloudService::missingSave(lineage) : Ks::CloudService::whatProjectLacks(lineage);
         if (!missing.empty())

@@ -437,8 +437,11 @@ Ks::Document* openOrShow(OpenDocumentParams& params, Ks::Status& status) {
 /// read-only, unless that would keep the user from saving his changes.
 void describeVersion(Ks::Document* document) {
     document->isCloudTipVersion(Ks::EarlierVersions::isLatest(*document));
-    // The user knows these versions when he saves an earlier one as the latest.
-    document->replaceableVersion(Ks::EarlierVersions::newestVersion(Ks::ToHString(document->lineageId())));
+    // The user knows these versions when he saves an earlier one as the latest, but not those that come while
+    // the design is open.
+    if (!document->replaceableVersion())
+        document->replaceableVersion(
+            Ks::EarlierVersions::newestVersion(Ks::ToHString(document->lineageId())));
     const auto cached = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
     if (cached && !document->isCloudTipVersion() && Ks::EarlierVersions::isEarlier(*cached) &&
         Ks::UnsavedWork(document).lost.empty())
