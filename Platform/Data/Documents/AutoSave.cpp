@@ -590,13 +590,13 @@ void AutoSaveController::autoSavedFileOpened(Document* document, const IString& 
     own_[document] = {file, record.info.contextFolderName};
     if (!record.isReference)
         contexts_[document] = record.info.contextFolderName;
-    else
-        dropIfEmptied(record.info.contextFolderName);
     document->base(record.base);
     document->isRecoveredFile(true);
     // The copy now belongs to an open design and is no longer listed.
     AutoSaveEvent event(file, document, Event::after);
     AutoSaveEventSource::get()->fireRecoveryFileDeleted(event);
+    if (record.isReference)
+        dropIfEmptied(record.info.contextFolderName);
 }
 
 /// From now on the document's copy is listed as one to recover. Returns its file, or nothing if there is
