@@ -985,6 +985,12 @@ def crash(w):
     recover(w, "kill")
 
 
+@act(2)
+def crash_inside_assembly(w):
+    edit_in_place(w)
+    crash(w)
+
+
 @act(1)
 def crash_during_upload(w):
     """The next start sends what was saved."""
@@ -1052,15 +1058,19 @@ def recover(w, end=None):
     """Starts the program again, recovers everything, and saves it."""
     changed = [design for design in w.designs if design.changed]
     shown = [tab for tab in w.tabs if tab not in changed and tab.within() & set(changed)]
-    # Comes back with the components that were changed in it, and still without the versions of colleagues.
-    older = {tab: tab.known for tab in shown if tab.is_overtaken
-             and any(each.changed_in == tab and each not in w.tabs for each in changed)}
+    older = {tab: tab.known for tab in shown if tab.is_overtaken}
     if end:
         w.restart(end)
-    w.tabs = []
+    tabs, w.tabs = w.tabs, []
     for design in w.designs:
         design.done, design.undone = [], []
         design.next = design.reserve_numbers()
+    for design in changed:
+        open_before_assembly(w, design)
+    changed = [design for design in changed if design.changed]
+    # Comes back with the components that were changed in it, and still without the versions of colleagues.
+    older = {tab: known for tab, known in older.items()
+             if any(each.changed_in == tab and each not in tabs for each in changed)}
     # The user first gives up or puts off some, but none that belong together in an assembly and its components. A save
     # whose upload was cancelled remains.
     together = {each.changed_in for each in changed}
@@ -1082,6 +1092,22 @@ def recover(w, end=None):
         show(w, design)
         w.look()
         save(w)
+
+
+def open_before_assembly(w, design):
+    """Opens a component by itself that was changed inside an assembly. The user hears of these changes."""
+    inside = [each for each in design.within() if each.changed]
+    if not (design.changed and design.changed_in and design.versions) or any(each.is_configured for each in inside):
+        return
+    answer = w.random.choice(["Yes", "No", "", None])
+    if answer == "Yes":
+        w.do("Test.Answer Yes")
+        show(w, design)
+        w.look()
+        save(w)
+        close(w, "Save")
+    elif answer is not None and not inside and design.is_last_save_stored and not put_off(w, design, answer):
+        design.changed_in = None
 
 
 def put_off(w, design, answer):

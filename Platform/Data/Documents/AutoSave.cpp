@@ -514,7 +514,7 @@ bool AutoSaveController::isOwn(const IString& file) const {
            std::any_of(inBackground_.begin(), inBackground_.end(), isWriting);
 }
 
-std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles() const {
+std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles(bool componentsToo) const {
     std::vector<Record> records = allRecords();
     std::set<IString> waiting;
     for (const Record& record : records) {
@@ -539,7 +539,8 @@ std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles() const {
     for (const Record& record : records) {
         // The copy of a component is listed by itself only when there is no copy of a design that would bring
         // it back.
-        const bool comesWithDesign = record.isReference && waiting.contains(record.info.contextFolderName);
+        const bool comesWithDesign =
+            !componentsToo && record.isReference && waiting.contains(record.info.contextFolderName);
         if (!comesWithDesign && !comesWithTable(record.info) && !isOwn(record.info.autoSavedFile) &&
             !isContained(record.info))
             files.push_back(record.info);
@@ -558,19 +559,6 @@ std::map<IString, AutoSavedFileInfo> AutoSaveController::getAutoSavedFiles(
             files[record.info.autoSavedFile] = std::move(record.info);
     }
     return files;
-}
-
-std::optional<AutoSavedFileInfo> AutoSaveController::lostVersionOf(const HString& lineage) const {
-    std::optional<AutoSavedFileInfo> lost;
-    for (const Record& record : allRecords()) {
-        if (record.info.lineageID != lineage)
-            continue;
-        if (isOwn(record.info.autoSavedFile))
-            return {};
-        if (record.info.isLostVersion && !Store::isConfigurationFolder(record.info.docFolderUrn))
-            lost = record.info;
-    }
-    return lost;
 }
 
 IString AutoSaveController::getAutoSavedFile(const Document* document) const {
@@ -607,6 +595,8 @@ void AutoSaveController::autoSavedFileOpened(Document* document, const IString& 
     // The copy now belongs to an open design and is no longer listed.
     AutoSaveEvent event(file, document, Event::after);
     AutoSaveEventSource::get()->fireRecoveryFileDeleted(event);
+    if (record.isReference)
+        dropIfEmptied(record.info.contextFolderName);
 }
 
 /// From now on the document's copy is listed as one to recover. Returns its file, or nothing if there is
@@ -628,6 +618,22 @@ void AutoSaveController::forget(const Document* document) {
         removeCopy(file);
 }
 
+/// An unchanged assembly has a copy only for the sake of its changed components. Deletes it if they were all
+/// recovered by themselves or given up.
+void AutoSaveController::dropIfEmptied(const IString& context) {
+    IString assembly;
+    for (const Record& record : allRecords()) {
+        const IString& file = record.info.autoSavedFile;
+        if (record.info.contextFolderName != context || (record.isReference && isOwn(file)))
+            continue;
+        if (record.isReference || !record.info.isUnchanged || isOwn(file) || claimed_.contains(file))
+            return;
+        assembly = file;
+    }
+    if (!assembly.empty())
+        removeCopy(assembly);
+}
+
 bool AutoSaveController::deleteARecoveryFile(const IString& file) {
     const fs::path path = toPath(file);
     const auto holdsIt = [&](const fs::path& folder) {
@@ -639,7 +645,10 @@ bool AutoSaveController::deleteARecoveryFile(const IString& file) {
     // The copies of its components are deleted too, since the list would now show each of them by itself.
     for (const AutoSavedFileInfo& component : goesWith(file))
         removeCopy(component.autoSavedFile);
-    return removeCopy(file);
+    const IString context = read(path).info.contextFolderName;
+    const bool isRemoved = removeCopy(file);
+    dropIfEmptied(context);
+    return isRemoved;
 }
 
 std::vector<AutoSavedFileInfo> AutoSaveController::goesWith(const IString& file) const {

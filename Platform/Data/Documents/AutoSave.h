@@ -118,18 +118,14 @@ public:
     void backUpInBackground(Document* document);
 
     /// The copies that can be recovered, newest first. Those of components are recovered together with their
-    /// design and not listed, and neither are the copies of open designs, nor saves that another copy
-    /// contains.
-    std::vector<AutoSavedFileInfo> getAllRecoverFiles() const;
+    /// design and only listed if `componentsToo` is set. The copies of open designs are never listed, nor are
+    /// saves that another copy contains.
+    std::vector<AutoSavedFileInfo> getAllRecoverFiles(bool componentsToo = false) const;
     /// The copies with this `contextFolderName`, which are recovered together, by the paths of their files.
     /// For an empty name, returns all copies.
     std::map<IString, AutoSavedFileInfo> getAutoSavedFiles(const IString& contextFolder = {}) const;
     /// The recovery copy of a document; empty when there is none.
     IString getAutoSavedFile(const Document* document) const;
-
-    /// The copy of the design's last save, if its project has lost that and the design isn't recovered yet.
-    /// `getAllRecoverFiles` leaves it out while unsaved work in an assembly continues it.
-    std::optional<AutoSavedFileInfo> lostVersionOf(const HString& lineage) const;
 
     /// Has to be called if the service has lost a version, since other work may have got its number. The
     /// copies that began with it then count as made from an earlier one.
@@ -181,6 +177,7 @@ private:
     IString contextOf(const Document* design);
     IString release(const Document* document);
     void forget(const Document* document);
+    void dropIfEmptied(const IString& context);
     bool isOwn(const IString& file) const;
     bool isBackupDue(Document* document);
     bool isCopyUpToDate(const Document* document) const;

@@ -109,7 +109,7 @@ bool isInCache(const Ks::IString& path) {
 /// Returns the recovery copy of this file, or else of another version of the same design. A file that was
 /// exported from the design doesn't count as a version, although it has the same lineage.
 std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
-    const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles();
+    const auto copies = Ks::AutoSaveController::get()->getAllRecoverFiles(true);
     const auto file = cloudFileOf(path);
     const auto find = [&](const auto& matches) {
         const auto found = std::find_if(copies.begin(), copies.end(), matches);
@@ -120,12 +120,10 @@ std::optional<Ks::AutoSavedFileInfo> findRecoveryFile(const Ks::IString& path) {
         [&](const auto& copy) { return Ks::FileUtil::realPath(Ks::toPath(copy.oriSourceFile)) == wanted; });
     if (exact || !file || file->lineageUrn.empty())
         return exact;
-    const auto listed = find([&](const auto& copy) {
+    return find([&](const auto& copy) {
         return (copy.lineageID == file->lineageUrn || copy.converts == file->lineageUrn) &&
                !copy.isLostEarlierVersion() && (copy.oriSourceFile.empty() || isInCache(copy.oriSourceFile));
     });
-    return listed || !file->isWorkingCopy() ? listed
-                                            : Ks::AutoSaveController::get()->lostVersionOf(file->lineageUrn);
 }
 
 /// "No" deletes the copy, unless the user wants to see another state of the design than the one that the copy
@@ -334,9 +332,7 @@ bool mayReplace(Ks::Document* open, Ks::Status& status) {
 
 /// Returns false after the user has opened or deleted the copy.
 bool isLeft(const Ks::AutoSavedFileInfo& copy) {
-    auto left = Ks::AutoSaveController::get()->getAllRecoverFiles();
-    if (const auto lost = Ks::AutoSaveController::get()->lostVersionOf(copy.lineageID))
-        left.push_back(*lost);
+    const auto left = Ks::AutoSaveController::get()->getAllRecoverFiles(true);
     return std::ranges::count(left, copy.autoSavedFile, &Ks::AutoSavedFileInfo::autoSavedFile) > 0;
 }
 
@@ -353,14 +349,13 @@ std::map<Ks::IString, Ks::AutoSavedFileInfo> shownCopies(const Ks::AutoSavedFile
             const Ks::HString lineage = Ks::ToHString(link->lineageId());
             if (link->keepsGeometry() || lineage.empty() || !seen.insert(link->lineageId()).second)
                 continue;
-            const std::size_t before = next.size();
             for (const auto& [file, copy] : copies) {
                 if (copy.lineageID == lineage && shown.emplace(file, copy).second)
                     next.push_back(file);
             }
-            const auto stored = Ks::CloudService::CloudFileStore::get()->fileById(lineage);
-            if (next.size() == before && stored)
-                next.push_back(Ks::ToIString(stored->localPath));
+            // A copy can belong to another assembly, while this one shows the component as it was saved.
+            if (Ks::IString stored; Ks::LinkResolverMgr::get()->fullPath(link, stored))
+                next.push_back(stored);
         }
     }
     return shown;
@@ -518,11 +513,12 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
     fetchInserted(copy.autoSavedFile);
     for (const auto& [file, component] : components)
         fetchInserted(file);
-    // The copies of lost versions were all made together, so not all of them are components. What a drawing
-    // shows isn't saved with it, and is recovered by itself.
+    // Not all copies that were made together are components of this design: it can be one itself, and those
+    // of lost versions were all made at once. What a drawing shows isn't saved with it, and is recovered by
+    // itself.
     const bool isDrawing = Ks::toPath(copy.autoSavedFile).extension() == ".v2d";
     std::erase_if(components, [&, shown = shownCopies(copy)](const auto& entry) {
-        return entry.second.isLostVersion && (isDrawing || !shown.contains(entry.first));
+        return !shown.contains(entry.first) || (isDrawing && entry.second.isLostVersion);
     });
     if (!isLeft(copy))
         return nullptr;

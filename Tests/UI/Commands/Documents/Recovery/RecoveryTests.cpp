@@ -1045,7 +1045,7 @@ TEST_F(Recovery, AnAssemblyBringsBackItsChangesInsideAComponentThatWasRecoveredB
     EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 0u);
 }
 
-TEST_F(Recovery, OffersTheLostVersionOfADesignThatWasChangedInsideAnAssembly) {
+TEST_F(Recovery, OfADesignThatWasChangedInsideAnAssemblyComesBeforeItsLostVersion) {
     crashInsideAssembly();
     const HString pin = item("Pin", home).id;
     const auto cached = CloudService::CloudFileStore::get()->fileById(pin);
@@ -1053,11 +1053,50 @@ TEST_F(Recovery, OffersTheLostVersionOfADesignThatWasChangedInsideAnAssembly) {
     copy.isLostVersion = true;
     ASSERT_TRUE(keepForRecovery(cached->localPath, copy).isOk());
     EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u) << "the changes in the assembly contain it";
-    run("Test.Answer Yes");
-    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + pin);
-    EXPECT_TRUE(shown()->isRecoveredFile());
-    EXPECT_NE(PartNumbers::of(*shown()), L"P-2");
+    const auto answer = [&](const HString& button) {
+        run("Test.Answer " + button);
+        run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + pin);
+        return PartNumbers::of(*shown());
+    };
+    EXPECT_NE(answer("No"), L"P-2");
+    closeAll();
+    EXPECT_NE(answer("Yes"), L"P-2");
+    EXPECT_TRUE(shown()->isRecoveredFile()) << "the lost version is offered when the changes are given up";
 }
+
+/// How the user answers the question about a component that was changed inside an assembly.
+class RecoveryOfAComponentAlone : public Recovery, public testing::WithParamInterface<const char*> {};
+
+TEST_P(RecoveryOfAComponentAlone, IsOfferedWhenItIsOpenedBeforeItsAssembly) {
+    const HString answer = GetParam();
+    for (const bool isAssemblyChanged : {false, true}) {
+        SCOPED_TRACE(isAssemblyChanged ? "the assembly was changed, too" : "only the component was changed");
+        const HString suffix = isAssemblyChanged ? " A" : " B";
+        crashInsideAssembly(suffix);
+        const HString pin = item("Pin" + suffix, home).id, holder = item("Holder" + suffix, home).id;
+        if (isAssemblyChanged) {
+            run("AutoSave.Recovery");
+            edit(shown(), "H-2");
+            crash(shown());
+        }
+        run("Test.Answer " + answer);
+        run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + pin);
+        EXPECT_EQ(PartNumbers::of(*shown()) == L"P-2", answer == "Yes");
+        edit(shown(), answer == "Yes" ? "P-3" : "P-4");
+        save(shown());
+        closeAll();
+        EXPECT_EQ(autoSave->getAllRecoverFiles().size(), isAssemblyChanged ? 1u : 0u);
+        run("AutoSave.Recovery");
+        const Document* const assembly = isAssemblyChanged ? shown() : open(holder);
+        EXPECT_EQ(PartNumbers::of(*assembly) == L"H-2", isAssemblyChanged);
+        EXPECT_EQ(PartNumbers::of(*componentOf(assembly)), answer == "Yes" ? L"P-3" : L"P-4");
+        run("Dashboard.SaveCmd Saved");  // fails if there is a question
+        closeAll();
+        EXPECT_TRUE(fs::is_empty(folder));
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Answers, RecoveryOfAComponentAlone, testing::Values("Yes", "No"));
 
 TEST_F(Recovery, OfAComponentLeavesTheNewerVersionOfItsAssemblyInPlace) {
     crashInsideAssembly();
