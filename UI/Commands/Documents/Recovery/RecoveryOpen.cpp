@@ -462,17 +462,21 @@ bool putTablesBack(const Ks::AutoSavedFileInfo& design, Ks::Status& status) {
 /// Configurations change only with their configured design, so for those the stored version is used, as for
 /// earlier versions that another computer has recovered.
 Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFileInfo& design) {
-    auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles(design.contextFolderName);
-    // Versions that the project has lost were copied at another time than the unsaved work that continues
-    // them.
+    const auto together = Ks::AutoSaveController::get()->getAutoSavedFiles(design.contextFolderName);
+    auto copies = together;
+    // The last save of a component counts too if the project has lost it, with the unsaved work that
+    // continues it, unless the user had changed the component inside this design.
     const auto shown = shownCopies(design);
-    std::set<Ks::HString> lost;
-    for (const auto& [file, copy] : shown) {
-        if (copy.isLostVersion)
-            lost.insert(copy.lineageID);
+    for (const auto& [file, lost] : shown) {
+        const auto isOfComponent = [&lost](const auto& entry) {
+            return entry.second.lineageID == lost.lineageID && !entry.second.wasSaved;
+        };
+        if (!lost.isLostVersion || std::ranges::any_of(together, isOfComponent))
+            continue;
+        std::ranges::copy_if(shown, std::inserter(copies, copies.end()), [&lost](const auto& entry) {
+            return entry.first == lost.autoSavedFile || entry.second.continues(lost);
+        });
     }
-    std::ranges::copy_if(shown, std::inserter(copies, copies.end()),
-                         [&](const auto& entry) { return lost.contains(entry.second.lineageID); });
     copies.erase(design.autoSavedFile);
     std::erase_if(copies, [](const auto& entry) {
         const Ks::AutoSavedFileInfo& copy = entry.second;

@@ -1059,6 +1059,51 @@ TEST_F(Recovery, OffersTheLostVersionOfADesignThatWasChangedInsideAnAssembly) {
     EXPECT_NE(PartNumbers::of(*shown()), L"P-2");
 }
 
+/// Where the user changes a component whose last save a backup lacks, and which of its states a recovered
+/// assembly shows. The others stay in the list.
+struct ChangesOfLost {
+    enum { insideAssembly, alone, aloneBeforeTheLoss } where;
+    const wchar_t* shown;
+    std::size_t left;
+};
+class RecoveryOfALostComponent : public Recovery, public testing::WithParamInterface<ChangesOfLost> {};
+
+TEST_P(RecoveryOfALostComponent, BringsBackWhatTheAssemblyHadShown) {
+    const auto [where, expected, left] = GetParam();
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    const HString holder = ToHString(design("Holder", {pin})->lineageId());
+    const fs::path backup = backUp();
+    for (Document* const changed : {pin, shown()}) {
+        edit(changed, "P-2");
+        save(changed);
+    }
+    closeAll();
+    const auto changeAlone = [&](const char* number) {
+        edit(open(id), number);
+        crash(shown());
+    };
+    if (where == ChangesOfLost::aloneBeforeTheLoss)
+        changeAlone("P-3");
+    putBack(backup);
+    if (where == ChangesOfLost::insideAssembly) {
+        Document* const component = componentOf(open(holder));
+        PartNumbers::set(*component, L"P-3");
+        component->markDirty(true);
+        crash(shown());
+    }
+    if (where != ChangesOfLost::aloneBeforeTheLoss)
+        changeAlone("P-4");
+    run("AutoSave.RecoveryByName Holder");
+    EXPECT_EQ(PartNumbers::of(*componentOf(shown())), expected);
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), left);
+}
+
+INSTANTIATE_TEST_SUITE_P(Changes, RecoveryOfALostComponent,
+                         testing::Values(ChangesOfLost{ChangesOfLost::insideAssembly, L"P-3", 3},
+                                         ChangesOfLost{ChangesOfLost::alone, L"P-2", 1},
+                                         ChangesOfLost{ChangesOfLost::aloneBeforeTheLoss, L"P-3", 0}));
+
 TEST_F(Recovery, OfAComponentLeavesTheNewerVersionOfItsAssemblyInPlace) {
     crashInsideAssembly();
     run("Store.Colleague save Holder");
