@@ -522,8 +522,8 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
     fetchInserted(copy.autoSavedFile);
     for (const auto& [file, component] : components)
         fetchInserted(file);
-    // The copies of lost versions were all made together, so not all of them are components. What a drawing
-    // shows isn't saved with it, and is recovered by itself.
+    // A configured design doesn't show its lost configurations. What a drawing shows isn't saved with it, and
+    // is recovered by itself.
     const bool isDrawing = Ks::toPath(copy.autoSavedFile).extension() == ".v2d";
     std::erase_if(components, [&, shown = shownCopies(copy)](const auto& entry) {
         return entry.second.isLostVersion && (isDrawing || !shown.contains(entry.first));

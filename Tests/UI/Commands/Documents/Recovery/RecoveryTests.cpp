@@ -1104,6 +1104,25 @@ INSTANTIATE_TEST_SUITE_P(Changes, RecoveryOfALostComponent,
                                          ChangesOfLost{ChangesOfLost::alone, L"P-2", 1},
                                          ChangesOfLost{ChangesOfLost::aloneBeforeTheLoss, L"P-3", 0}));
 
+TEST_F(Recovery, GivingUpALostDesignKeepsChangesInsideAnotherOne) {
+    Document* const pin = design("Pin");
+    const fs::path backup = backUp();
+    design("Lever");
+    design("Holder", {pin});
+    putBack(backup);
+    run("AutoSave.RecoveryByName Holder");
+    PartNumbers::set(*componentOf(shown()), L"P-2");
+    componentOf(shown())->markDirty(true);
+    crash(shown());
+    const auto copies = autoSave->getAllRecoverFiles();
+    ASSERT_EQ(copies.size(), 2u);
+    const auto lever = std::ranges::find(copies, L"Lever", &AutoSavedFileInfo::fileName);
+    ASSERT_NE(lever, copies.end());
+    EXPECT_TRUE(autoSave->deleteARecoveryFile(lever->autoSavedFile));
+    run("AutoSave.RecoveryByName Holder");
+    EXPECT_EQ(PartNumbers::of(*componentOf(shown())), L"P-2");
+}
+
 TEST_F(Recovery, OfAComponentLeavesTheNewerVersionOfItsAssemblyInPlace) {
     crashInsideAssembly();
     run("Store.Colleague save Holder");
