@@ -462,20 +462,29 @@ bool putTablesBack(const Ks::AutoSavedFileInfo& design, Ks::Status& status) {
 /// Configurations change only with their configured design, so for those the stored version is used, as for
 /// earlier versions that another computer has recovered.
 Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFileInfo& design) {
-    const auto together = Ks::AutoSaveController::get()->getAutoSavedFiles(design.contextFolderName);
+    const auto* const controller = Ks::AutoSaveController::get();
+    const auto together = controller->getAutoSavedFiles(design.contextFolderName);
+    const auto isChangedInside = [&together](const Ks::AutoSavedFileInfo& component) {
+        return std::ranges::any_of(together, [&component](const auto& entry) {
+            return entry.second.lineageID == component.lineageID && !entry.second.wasSaved;
+        });
+    };
     auto copies = together;
-    // The last save of a component counts too if the project has lost it, with the unsaved work that
-    // continues it, unless the user had changed the component inside this design.
+    // The last save of a component counts too if the project has lost it, and the unsaved work that continues
+    // it, with what was changed inside that. But changes inside this design come first.
     const auto shown = shownCopies(design);
     for (const auto& [file, lost] : shown) {
-        const auto isOfComponent = [&lost](const auto& entry) {
-            return entry.second.lineageID == lost.lineageID && !entry.second.wasSaved;
-        };
-        if (!lost.isLostVersion || std::ranges::any_of(together, isOfComponent))
+        if (!lost.isLostVersion || isChangedInside(lost))
             continue;
-        std::ranges::copy_if(shown, std::inserter(copies, copies.end()), [&lost](const auto& entry) {
-            return entry.first == lost.autoSavedFile || entry.second.continues(lost);
-        });
+        for (const auto& [other, copy] : shown) {
+            if (other != file && !copy.continues(lost))
+                continue;
+            copies.emplace(other, copy);
+            for (const Ks::AutoSavedFileInfo& component : controller->goesWith(other)) {
+                if (!isChangedInside(component))
+                    copies.emplace(component.autoSavedFile, component);
+            }
+        }
     }
     copies.erase(design.autoSavedFile);
     std::erase_if(copies, [](const auto& entry) {
@@ -522,8 +531,8 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
     fetchInserted(copy.autoSavedFile);
     for (const auto& [file, component] : components)
         fetchInserted(file);
-    // A configured design doesn't show its lost configurations. What a drawing shows isn't saved with it, and
-    // is recovered by itself.
+    // The copies of lost versions were all made together, so not all of them are components. What a drawing
+    // shows isn't saved with it, and is recovered by itself.
     const bool isDrawing = Ks::toPath(copy.autoSavedFile).extension() == ".v2d";
     std::erase_if(components, [&, shown = shownCopies(copy)](const auto& entry) {
         return entry.second.isLostVersion && (isDrawing || !shown.contains(entry.first));

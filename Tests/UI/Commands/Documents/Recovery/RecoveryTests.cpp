@@ -1017,48 +1017,6 @@ TEST_F(Recovery, OfALostDrawingLeavesWhatItShowsToItsOwnRecovery) {
     EXPECT_TRUE(shown()->isRecoveredFile());
 }
 
-TEST_F(Recovery, ABackupOfAnAssemblyIncludesAComponentThatHasATabToo) {
-    const HString pin = ToHString(design("Pin")->lineageId());
-    const HString holder = ToHString(design("Holder", {shown()})->lineageId());
-    closeAll();
-    PartNumbers::set(*open(pin), L"P-2");
-    shown()->markDirty(true);
-    crash(open(holder));
-    run("AutoSave.Recovery");
-    EXPECT_EQ(PartNumbers::of(*open(pin)), L"P-2");
-}
-
-TEST_F(Recovery, AnAssemblyBringsBackItsChangesInsideAComponentThatWasRecoveredBefore) {
-    design("Pin");
-    const HString holder = ToHString(design("Holder", {shown()})->lineageId());
-    const HString rig = ToHString(design("Rig", {shown()})->lineageId());
-    closeAll();
-    edit(open(holder), "H-2");
-    Document* const pin = componentOf(shown());
-    pin->contextDocumentForRWOpen(open(rig));
-    PartNumbers::set(*pin, L"P-2");
-    pin->markDirty(true);
-    run("Commands.Start AutoSaveFilesCommand");
-    crash(open(holder));
-    run("AutoSave.Recovery");
-    EXPECT_EQ(PartNumbers::of(*componentOf(open(holder))), L"P-2");
-    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 0u);
-}
-
-TEST_F(Recovery, OffersTheLostVersionOfADesignThatWasChangedInsideAnAssembly) {
-    crashInsideAssembly();
-    const HString pin = item("Pin", home).id;
-    const auto cached = CloudService::CloudFileStore::get()->fileById(pin);
-    AutoSavedFileInfo copy = CloudService::recoveryOf(*cached);
-    copy.isLostVersion = true;
-    ASSERT_TRUE(keepForRecovery(cached->localPath, copy).isOk());
-    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u) << "the changes in the assembly contain it";
-    run("Test.Answer Yes");
-    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + pin);
-    EXPECT_TRUE(shown()->isRecoveredFile());
-    EXPECT_NE(PartNumbers::of(*shown()), L"P-2");
-}
-
 /// Where the user changes a component whose last save a backup lacks, and which of its states a recovered
 /// assembly shows. The others stay in the list.
 struct ChangesOfLost {
@@ -1104,23 +1062,65 @@ INSTANTIATE_TEST_SUITE_P(Changes, RecoveryOfALostComponent,
                                          ChangesOfLost{ChangesOfLost::alone, L"P-2", 1},
                                          ChangesOfLost{ChangesOfLost::aloneBeforeTheLoss, L"P-3", 0}));
 
-TEST_F(Recovery, GivingUpALostDesignKeepsChangesInsideAnotherOne) {
+TEST_F(Recovery, ChangesInsideALostDesignComeBackWithItWhereverItIsShown) {
     Document* const pin = design("Pin");
     const fs::path backup = backUp();
     design("Lever");
-    design("Holder", {pin});
+    design("Top", {design("Holder", {pin})});
     putBack(backup);
     run("AutoSave.RecoveryByName Holder");
     PartNumbers::set(*componentOf(shown()), L"P-2");
     componentOf(shown())->markDirty(true);
     crash(shown());
     const auto copies = autoSave->getAllRecoverFiles();
-    ASSERT_EQ(copies.size(), 2u);
     const auto lever = std::ranges::find(copies, L"Lever", &AutoSavedFileInfo::fileName);
     ASSERT_NE(lever, copies.end());
     EXPECT_TRUE(autoSave->deleteARecoveryFile(lever->autoSavedFile));
-    run("AutoSave.RecoveryByName Holder");
-    EXPECT_EQ(PartNumbers::of(*componentOf(shown())), L"P-2");
+    run("AutoSave.RecoveryByName Top");
+    EXPECT_EQ(PartNumbers::of(*componentOf(componentOf(shown()))), L"P-2");
+    EXPECT_TRUE(autoSave->getAllRecoverFiles().empty());
+}
+
+TEST_F(Recovery, ABackupOfAnAssemblyIncludesAComponentThatHasATabToo) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString holder = ToHString(design("Holder", {shown()})->lineageId());
+    closeAll();
+    PartNumbers::set(*open(pin), L"P-2");
+    shown()->markDirty(true);
+    crash(open(holder));
+    run("AutoSave.Recovery");
+    EXPECT_EQ(PartNumbers::of(*open(pin)), L"P-2");
+}
+
+TEST_F(Recovery, AnAssemblyBringsBackItsChangesInsideAComponentThatWasRecoveredBefore) {
+    design("Pin");
+    const HString holder = ToHString(design("Holder", {shown()})->lineageId());
+    const HString rig = ToHString(design("Rig", {shown()})->lineageId());
+    closeAll();
+    edit(open(holder), "H-2");
+    Document* const pin = componentOf(shown());
+    pin->contextDocumentForRWOpen(open(rig));
+    PartNumbers::set(*pin, L"P-2");
+    pin->markDirty(true);
+    run("Commands.Start AutoSaveFilesCommand");
+    crash(open(holder));
+    run("AutoSave.Recovery");
+    EXPECT_EQ(PartNumbers::of(*componentOf(open(holder))), L"P-2");
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 0u);
+}
+
+TEST_F(Recovery, OffersTheLostVersionOfADesignThatWasChangedInsideAnAssembly) {
+    crashInsideAssembly();
+    const HString pin = item("Pin", home).id;
+    const auto cached = CloudService::CloudFileStore::get()->fileById(pin);
+    AutoSavedFileInfo copy = CloudService::recoveryOf(*cached);
+    copy.isLostVersion = true;
+    ASSERT_TRUE(keepForRecovery(cached->localPath, copy).isOk());
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u) << "the changes in the assembly contain it";
+    run("Test.Answer Yes");
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + pin);
+    EXPECT_TRUE(shown()->isRecoveredFile());
+    EXPECT_NE(PartNumbers::of(*shown()), L"P-2");
 }
 
 TEST_F(Recovery, OfAComponentLeavesTheNewerVersionOfItsAssemblyInPlace) {
