@@ -92,10 +92,14 @@ HString recoveredAs(const HString& versionUrn) {
 }
 
 /// Describes a recovery copy. When recovered, it becomes a new version of its item. If there is no item, or
-/// the file is an earlier version, it becomes a new design.
-AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& context) {
+/// the file is an earlier version, it becomes a new design. `loss` is an id for all copies of the same loss.
+AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& loss) {
     AutoSavedFileInfo copy = recoveryOf(cached);
-    copy.contextFolderName = context;
+    // Configurations are recovered together with their configured design.
+    const HString table = Store::designOfConfigurations(cached.parentFolderUrn);
+    copy.contextFolderName = loss + ToIString(!table.empty()           ? table
+                                              : cached.isWorkingCopy() ? cached.lineageUrn
+                                                                       : cached.versionUrn);
     copy.isLostVersion = true;
     copy.versionUrn = versionBefore(cached);
     copy.movedFrom = cached.openArguments[movedFrom].asHString();
@@ -258,7 +262,7 @@ static bool markOffered(const fs::path& file) {
 }
 
 void offerFilesOfFormerAccounts(const HString& user) {
-    const IString context = ToIString(Store::newId());
+    const IString loss = ToIString(Store::newId());
     std::set<IString> names;
     for (const fs::path& uploads : folderEntries(PathInfo::uploadsDirectory())) {
         const HString account = uploads.filename();
@@ -269,7 +273,7 @@ void offerFilesOfFormerAccounts(const HString& user) {
         const auto offer = [&](const CloudFile& cached, const fs::path& file) {
             if (!markOffered(file))
                 return;
-            const Status kept = keepForRecovery(file, copyOf(cached, false, context));
+            const Status kept = keepForRecovery(file, copyOf(cached, false, loss));
             if (kept.isOk())
                 names.insert(cached.displayName());
             else
@@ -507,8 +511,7 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
         if (cached.isWorkingCopy() && uploads.hasSave(cached.lineageUrn))
             recordLostReferences(cache, cached);
     }
-    // All copies get the same context, so that recovered designs find their components.
-    const IString context = ToIString(Store::newId());
+    const IString loss = ToIString(Store::newId());
     std::set<IString> names;
     for (const CloudFile& cached : lost) {
         AutoSaveController::get()->replaceVersion(cached.versionUrn, versionBefore(cached));
@@ -517,7 +520,7 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
             continue;
         }
         const auto item = service().item(cached.lineageUrn);
-        AutoSavedFileInfo copy = copyOf(cached, item.has_value(), context);
+        AutoSavedFileInfo copy = copyOf(cached, item.has_value(), loss);
         if (!item && cached.isWorkingCopy())
             copy.converts = convertedBy(cached, lost);
         const bool isLeft = isStored(copy, cached.localPath);

@@ -41,6 +41,11 @@ bool AutoSavedFileInfo::isLostConfigurationOf(const HString& design) const {
            Store::designOfConfigurations(docFolderUrn) == design;
 }
 
+bool AutoSavedFileInfo::continues(const AutoSavedFileInfo& save) const {
+    return save.wasSaved && lineageID == save.lineageID && !base.empty() &&
+           base == DesignFile::contentOf(save.autoSavedFile);
+}
+
 AutoSaveEventSource* AutoSaveEventSource::get() {
     static auto* instance = new AutoSaveEventSource;
     return instance;
@@ -65,8 +70,6 @@ struct Record {
     AutoSavedFileInfo info;
     /// Whether it belongs to a component, which is recovered together with the design that refers to it.
     bool isReference = false;
-    /// As `Document::base`.
-    HString base{};
 };
 
 Status write(const Record& record) {
@@ -94,7 +97,7 @@ Status write(const Record& record) {
     for (const HString& save : info.movedSaves)
         node["movedSaves"].push_back(save);
     node["reference"] = record.isReference;
-    node["base"] = record.base;
+    node["base"] = info.base;
     return FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
 }
 
@@ -135,9 +138,9 @@ Record read(const fs::path& copy) {
              .isOnlyViewed = node["onlyViewed"].asBool(),
              .converts = node["converts"].asHString(),
              .movedFrom = node["movedFrom"].asHString(),
-             .movedSaves = std::move(movedSaves)},
-            node["reference"].asBool(),
-            node["base"].asHString()};
+             .movedSaves = std::move(movedSaves),
+             .base = node["base"].asHString()},
+            node["reference"].asBool()};
 }
 
 /// The folder with the copies of the current user. While he signs in, the options still name the folder for
@@ -388,9 +391,9 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .isOnlyViewed = document->isDirty() && StepOrder::areOfView(*document),
                        .converts = former.converts,
                        .movedFrom = former.movedFrom,
-                       .movedSaves = former.movedSaves},
-                      document->openedForReference(),
-                      document->base()};
+                       .movedSaves = former.movedSaves,
+                       .base = document->base()},
+                      document->openedForReference()};
     return backup;
 }
 
@@ -530,10 +533,7 @@ std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles(bool compo
     };
     // If the user doesn't want the unsaved work, the save that it contains is listed in its place.
     const auto isContained = [&](const AutoSavedFileInfo& copy) {
-        return copy.wasSaved && std::ranges::any_of(records, [&](const Record& other) {
-                   return other.info.lineageID == copy.lineageID && !other.base.empty() &&
-                          other.base == DesignFile::contentOf(copy.autoSavedFile);
-               });
+        return std::ranges::any_of(records, [&](const Record& other) { return other.info.continues(copy); });
     };
     std::vector<AutoSavedFileInfo> files;
     for (const Record& record : records) {
@@ -590,7 +590,7 @@ void AutoSaveController::autoSavedFileOpened(Document* document, const IString& 
     own_[document] = {file, record.info.contextFolderName};
     if (!record.isReference)
         contexts_[document] = record.info.contextFolderName;
-    document->base(record.base);
+    document->base(record.info.base);
     document->isRecoveredFile(true);
     // The copy now belongs to an open design and is no longer listed.
     AutoSaveEvent event(file, document, Event::after);

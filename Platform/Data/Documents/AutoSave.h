@@ -40,12 +40,16 @@ struct AutoSavedFileInfo {
     /// since these could only be saved elsewhere, and the ids of the refused saves that it contains.
     HString movedFrom;
     std::vector<HString> movedSaves{};
+    /// As `Document::base`.
+    HString base{};
 
     /// Whether the project has lost an earlier version, `versionUrn`. When recovered, it becomes a design of
     /// its own, `lineageID`, unless another computer has recovered it before.
     bool isLostEarlierVersion() const;
     /// Whether this is a configuration that the project has lost, and `design` its configured design.
     bool isLostConfigurationOf(const HString& design) const;
+    /// Whether this is unsaved work that began with the save in the other copy, and so contains it.
+    bool continues(const AutoSavedFileInfo& save) const;
 };
 
 class AutoSaveEvent : public Event {

@@ -457,17 +457,30 @@ bool putTablesBack(const Ks::AutoSavedFileInfo& design, Ks::Status& status) {
 /// Configurations change only with their configured design, so for those the stored version is used, as for
 /// earlier versions that another computer has recovered.
 Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFileInfo& design) {
-    auto copies = Ks::AutoSaveController::get()->getAutoSavedFiles(design.contextFolderName);
-    // Versions that the project has lost were copied at another time than the unsaved work that continues
-    // them.
+    const auto* const controller = Ks::AutoSaveController::get();
+    const auto together = controller->getAutoSavedFiles(design.contextFolderName);
+    const auto isChangedInside = [&together](const Ks::AutoSavedFileInfo& component) {
+        return std::ranges::any_of(together, [&component](const auto& entry) {
+            return entry.second.lineageID == component.lineageID && !entry.second.wasSaved;
+        });
+    };
+    auto copies = together;
+    // The last save of a component counts too if the project has lost it, and the unsaved work that continues
+    // it, with what was changed inside that. But changes inside this design come first.
     const auto shown = shownCopies(design);
-    std::set<Ks::HString> lost;
-    for (const auto& [file, copy] : shown) {
-        if (copy.isLostVersion)
-            lost.insert(copy.lineageID);
+    for (const auto& [file, lost] : shown) {
+        if (!lost.isLostVersion || isChangedInside(lost))
+            continue;
+        for (const auto& [other, copy] : shown) {
+            if (other != file && !copy.continues(lost))
+                continue;
+            copies.emplace(other, copy);
+            for (const Ks::AutoSavedFileInfo& component : controller->goesWith(other)) {
+                if (!isChangedInside(component))
+                    copies.emplace(component.autoSavedFile, component);
+            }
+        }
     }
-    std::ranges::copy_if(shown, std::inserter(copies, copies.end()),
-                         [&](const auto& entry) { return lost.contains(entry.second.lineageID); });
     copies.erase(design.autoSavedFile);
     std::erase_if(copies, [](const auto& entry) {
         const Ks::AutoSavedFileInfo& copy = entry.second;

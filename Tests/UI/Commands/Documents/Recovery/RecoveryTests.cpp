@@ -1017,6 +1017,70 @@ TEST_F(Recovery, OfALostDrawingLeavesWhatItShowsToItsOwnRecovery) {
     EXPECT_TRUE(shown()->isRecoveredFile());
 }
 
+/// Where the user changes a component whose last save a backup lacks, and which of its states a recovered
+/// assembly shows. The others stay in the list.
+struct ChangesOfLost {
+    enum { insideAssembly, alone, aloneBeforeTheLoss } where;
+    const wchar_t* shown;
+    std::size_t left;
+};
+class RecoveryOfALostComponent : public Recovery, public testing::WithParamInterface<ChangesOfLost> {};
+
+TEST_P(RecoveryOfALostComponent, BringsBackWhatTheAssemblyHadShown) {
+    const auto [where, expected, left] = GetParam();
+    Document* const pin = design("Pin");
+    const HString id = ToHString(pin->lineageId());
+    const HString holder = ToHString(design("Holder", {pin})->lineageId());
+    const fs::path backup = backUp();
+    for (Document* const changed : {pin, shown()}) {
+        edit(changed, "P-2");
+        save(changed);
+    }
+    closeAll();
+    const auto changeAlone = [&](const char* number) {
+        edit(open(id), number);
+        crash(shown());
+    };
+    if (where == ChangesOfLost::aloneBeforeTheLoss)
+        changeAlone("P-3");
+    putBack(backup);
+    if (where == ChangesOfLost::insideAssembly) {
+        Document* const component = componentOf(open(holder));
+        PartNumbers::set(*component, L"P-3");
+        component->markDirty(true);
+        crash(shown());
+    }
+    if (where != ChangesOfLost::aloneBeforeTheLoss)
+        changeAlone("P-4");
+    run("AutoSave.RecoveryByName Holder");
+    EXPECT_EQ(PartNumbers::of(*componentOf(shown())), expected);
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), left);
+}
+
+INSTANTIATE_TEST_SUITE_P(Changes, RecoveryOfALostComponent,
+                         testing::Values(ChangesOfLost{ChangesOfLost::insideAssembly, L"P-3", 3},
+                                         ChangesOfLost{ChangesOfLost::alone, L"P-2", 1},
+                                         ChangesOfLost{ChangesOfLost::aloneBeforeTheLoss, L"P-3", 0}));
+
+TEST_F(Recovery, ChangesInsideALostDesignComeBackWithItWhereverItIsShown) {
+    Document* const pin = design("Pin");
+    const fs::path backup = backUp();
+    design("Lever");
+    design("Top", {design("Holder", {pin})});
+    putBack(backup);
+    run("AutoSave.RecoveryByName Holder");
+    PartNumbers::set(*componentOf(shown()), L"P-2");
+    componentOf(shown())->markDirty(true);
+    crash(shown());
+    const auto copies = autoSave->getAllRecoverFiles();
+    const auto lever = std::ranges::find(copies, L"Lever", &AutoSavedFileInfo::fileName);
+    ASSERT_NE(lever, copies.end());
+    EXPECT_TRUE(autoSave->deleteARecoveryFile(lever->autoSavedFile));
+    run("AutoSave.RecoveryByName Top");
+    EXPECT_EQ(PartNumbers::of(*componentOf(componentOf(shown()))), L"P-2");
+    EXPECT_TRUE(autoSave->getAllRecoverFiles().empty());
+}
+
 TEST_F(Recovery, ABackupOfAnAssemblyIncludesAComponentThatHasATabToo) {
     const HString pin = ToHString(design("Pin")->lineageId());
     const HString holder = ToHString(design("Holder", {shown()})->lineageId());
