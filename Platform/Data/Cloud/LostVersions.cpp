@@ -229,7 +229,8 @@ bool isStored(const AutoSavedFileInfo& copy, const fs::path& file) {
     const auto size = std::int64_t(fs::file_size(file, ignored));
     auto versions = service().versions(lineageOf(copy));
     // Only a file with the same size as a version has to be read.
-    std::erase_if(versions, [&](const auto& version) { return version.size != size || version.number < base; });
+    std::erase_if(versions,
+                  [&](const auto& version) { return version.size != size || version.number < base; });
     HString content;
     return !versions.empty() && Store::hashFile(file, content).isOk() &&
            std::ranges::find(versions, content, &Store::Version::content) != versions.end();
