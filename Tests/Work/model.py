@@ -227,7 +227,7 @@ class World:
         run.expected[len(run.lines)] = shown
         file = f"{self.folder}/{len(self.runs) - 1}-{len(run.lines)}"
         if drawing if drawing is not None else self.active.is_drawing:
-            self.do(f"Document.CopyToDesktop {file}.v3d")
+            self.do(f"Document.CopyToDesktop {file}.v2d")
         else:  # an empty design can't be exported
             self.do(f"{'' if shown else '-'}KuCommands.ExportCmd {file}.obj")
 

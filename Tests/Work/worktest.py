@@ -92,8 +92,8 @@ def execute(program, data, lines, end="exit"):
 
 def shown(file, expected):
     """The marks in an exported design, and how far each was moved. An empty design can't be exported."""
-    if file.with_suffix(".v3d").exists():
-        return drawn(file.with_suffix(".v3d"), expected[-1][0])
+    if file.with_suffix(".v2d").exists():
+        return drawn(file.with_suffix(".v2d"), expected[-1][0])
     boxes = []
     for line in file.read_text().splitlines() if file.exists() else []:
         if line.startswith("o "):
