@@ -354,8 +354,8 @@ std::map<Ks::IString, Ks::AutoSavedFileInfo> shownCopies(const Ks::AutoSavedFile
                     next.push_back(file);
             }
             // A copy can belong to another assembly, while this one shows the component as it was saved.
-            if (Ks::IString stored; Ks::LinkResolverMgr::get()->fullPath(link, stored))
-                next.push_back(stored);
+            const auto stored = Ks::CloudService::CloudFileStore::get()->fileById(lineage);
+            next.push_back(stored ? Ks::ToIString(stored->localPath) : link->toPath());
         }
     }
     return shown;
