@@ -376,16 +376,25 @@ bool BrowserModel::setData(const QModelIndex& index, const QVariant& value, int 
     const QString name = value.toString().trimmed();
     if (role != Qt::EditRole || name.isEmpty() || name == node(index)->editableName())
         return false;
-    // A script may have selected something else while the user was typing, or ends his input now.
-    const Ks::StepsOfUser own;
-    if (AssetSession* const session = SessionMgr::assetSession(asset_)) {
-        Ks::SelectionSet* const selected = session->selectionManager()->selectionSet();
-        if (const Ks::ObjectPath& path = node(index)->path; selected->paths() != std::vector{path})
-            selected->set({Ks::LogicalSelection::make(path)});
-    }
-    CommandContext context = CommandContext::activeContext(CommandContext::click);
-    context.addArgument("NewName", name.toStdWString());
-    return CommandDefinitionMgr::get()->executeCommand(L"RenameCommand", context).isOk();
+    // A script may have selected something else while the user was typing, and goes on with that afterwards.
+    const Ks::StrongRef<AssetSession> session(SessionMgr::assetSession(asset_));
+    Ks::SelectionSet* const selection = session ? session->selectionManager()->selectionSet() : nullptr;
+    const Ks::ObjectPath path = node(index)->path;
+    const bool isOther = selection && selection->paths() != std::vector{path};
+    const auto others = isOther ? selection->selections() : std::vector<Ks::StrongRef<Ks::Selection>>();
+    const auto rename = [&] {
+        // A script may end the user's input now.
+        const Ks::StepsOfUser own;
+        if (isOther)
+            selection->set({Ks::LogicalSelection::make(path)});
+        CommandContext context = CommandContext::activeContext(CommandContext::click);
+        context.addArgument("NewName", name.toStdWString());
+        return CommandDefinitionMgr::get()->executeCommand(L"RenameCommand", context).isOk();
+    };
+    const bool isRenamed = rename();
+    if (isOther)
+        selection->set(others);
+    return isRenamed;
 }
 
 Qt::ItemFlags BrowserModel::flags(const QModelIndex& index) const {

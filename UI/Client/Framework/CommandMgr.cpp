@@ -10,6 +10,7 @@
 #include "UI/Client/Framework/StackingCategory.h"
 #include "UI/Client/Framework/StepwiseChanges.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/Typing.h"
 
 namespace Ku {
 
@@ -79,6 +80,11 @@ Ks::Status CommandMgr::run(CommandDefinition* definition, const CommandContext& 
     ++running_;
     const auto ended = qScopeGuard([this] { --running_; });
     command->manager_ = this;
+    // The dialog will take the focus, which ends what the user is typing elsewhere. A name from the browser
+    // is taken before, since renaming an object ends the running dialog.
+    if (const auto* const dialog = dynamic_cast<const InteractiveCommandBase*>(command.get());
+        dialog && dialog->hasDialog())
+        Typing::take();
     makeRoom(*command);
     if (command->isInteractive())
         stack_.push_back(command);

@@ -83,6 +83,7 @@ TEST_F(Editing, NamesAreTypedIntoTheTree) {
     }
     Ks::TranscriptMgr::get()->endRecording();
     EXPECT_EQ(design->plate->name(), L"Lid") << "a script has selected something else meanwhile";
+    EXPECT_EQ(selected(), Objects{}) << "the script goes on with what it has selected";
     EXPECT_THAT(
         *Ks::FileUtil::readTextFile(steps),
         testing::MatchesRegex("Selections.Set \"[0-9]+\"\nCommands.Start \"RenameCommand\" .*Lid\"\n"))
@@ -102,6 +103,35 @@ TEST_F(Editing, NamesAreTypedIntoTheTree) {
     browser.at(0)->parent()->collapsed(true);
     Tests::run(L"Commands.Start FindInBrowser");
     EXPECT_FALSE(browser[0]->parent()->collapsed());
+}
+
+TEST_F(Editing, TheDialogOfACommandOpensAfterANameThatTheUserIsTypingIsTaken) {
+    auto* const window = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    window->show();
+    QApplication::setActiveWindow(window);
+    auto* const tree = window->findChild<QTreeView*>("componentBrowser");
+    auto* const selection = Ku::SelectionMgr::activeSessionSelectionSet();
+    const auto select = [&](Ks::Entity* object) {
+        selection->set({Ks::LogicalSelection::make(Ks::ObjectPath(object))});
+    };
+    // The user has clicked on Move, or a script has selected something else and moves that.
+    for (Ks::Entity* const moved : {design->right, design->left}) {
+        select(design->right);
+        Ku::BrowserManager::renameSelected();
+        auto* const field = qobject_cast<QLineEdit*>(tree->indexWidget(tree->currentIndex()));
+        ASSERT_TRUE(field);
+        field->selectAll();
+        const QString name = moved == design->right ? "Lid" : "Cover";
+        QTest::keyClicks(field, name);
+        select(moved);
+        Tests::run(L"Commands.Start MoveCommand");
+        EXPECT_EQ(design->right->name(), name.toStdWString() + L":2");
+        EXPECT_EQ(runningId(), L"MoveCommand");
+        EXPECT_EQ(selected(), Objects{moved});
+        Ks::waitFor([] { return false; }, 10);
+        EXPECT_EQ(runningId(), L"MoveCommand");
+        Tests::run(L"Commands.Start CancelCommand");
+    }
 }
 
 TEST_F(Editing, TheBrowserStaysAsItIsWhenTheDesignChanges) {
