@@ -263,6 +263,19 @@ TEST_F(DocumentScripts, ChangeOnlyTheFilesOfACopiedFolder) {
     run(L"Document.Open " + quoted("second/rig.v3d"));
     EXPECT_TRUE(Ks::DocumentMgr::get()->document(Ks::ToIString(second / "parts/pin.v3d")));
     run(L"Document.CloseAll");
+    // A part is made anew in the copied folder, and later removed from it.
+    run(L"Document.Create VeltraAssetType");
+    run(L"Document.Save " + quoted("second/parts/pin"));
+    run(L"Document.CloseAll");
+    run(L"Document.Open " + quoted("second/rig.v3d"));
+    EXPECT_TRUE(Ks::DocumentMgr::get()->document(Ks::ToIString(second / "parts/pin.v3d")));
+    run(L"Document.CloseAll");
+    fs::rename(second / "parts/pin.v3d", folder / "away.v3d");
+    Ku::ScriptedAnswers::get()->clear();
+    EXPECT_THAT(Ks::ToHString(tryRun(L"Document.Open " + quoted("second/rig.v3d")).message),
+                testing::HasSubstr("Canceled"))
+        << "the part of the original must not be shown without a question";
+    fs::rename(folder / "away.v3d", second / "parts/pin.v3d");
     fs::remove_all(original);
     fs::rename(second, moved);
     run(L"Document.Open " + quoted("moved/rig.v3d"));
