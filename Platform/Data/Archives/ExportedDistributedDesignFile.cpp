@@ -339,8 +339,8 @@ IString ExportedDistributedDesignFile::getRootAssemblyPath(Status& status) const
     status.reported(own.reported());
     if (own.isError())
         return {};
-    // Never destroyed, since the user works with the unpacked files. The next start of the program deletes
-    // them with all temporary files.
+    // Never destroyed, since the user works with the unpacked files. A later start of the program deletes
+    // them (`ArchiveImport::removeTemporaryFiles`).
     static auto* const unpacked = new std::vector<std::unique_ptr<ArchiveImport>>;
     return ToIString(unpacked->emplace_back(std::move(archive))->root().localPath);
 }
