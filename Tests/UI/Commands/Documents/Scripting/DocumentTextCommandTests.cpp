@@ -296,6 +296,35 @@ TEST_F(DocumentScripts, ChangeOnlyTheFilesOfACopiedFolder) {
     EXPECT_EQ(tryRun(L"Document.Open " + quoted("moved/rig.v3d")).code, 1);
 }
 
+TEST_F(DocumentScripts, TakeOnlyWhatFitsInPlaceOfAMissingComponent) {
+    const auto newDesign = [&](const char* name, const std::vector<const char*>& components) {
+        run(L"Document.Create VeltraAssetType");
+        for (const char* const component : components)
+            run(L"Commands.Start VeltraImportCommand path " +
+                Ks::Strings::quote(L"string::" + Ks::ToIString(folder / component)));
+        run(L"Document.Save " + quoted(name));
+        run(L"Document.CloseAll");
+    };
+    newDesign("pin.v3d", {});
+    newDesign("bolt.v3d", {});
+    newDesign("rig.v3d", {"pin.v3d"});
+    newDesign("whole.v3d", {"rig.v3d"});
+    Ks::FileUtil::writeFile(folder / "damaged.v3d", "damaged");
+    std::filesystem::remove(folder / "pin.v3d");
+    auto* const answers = Ku::ScriptedAnswers::get();
+    for (const char* const chosen : {"damaged.v3d", "rig.v3d", "whole.v3d", "bolt.v3d"}) {
+        // The first message asks for a file, the second one refuses it.
+        for (const Ks::IString& answer :
+             {Ks::IString(L"OK"), Ks::ToIString(folder / chosen), Ks::IString(L"OK")})
+            answers->add(answer);
+    }
+    run(L"Document.Open " + quoted("rig.v3d"));
+    const auto links = Ks::DocumentMgr::get()->currentDocument()->linkMgr()->allLinkInfos();
+    ASSERT_EQ(links.size(), 1u);
+    EXPECT_EQ(Ks::toPath(links.begin()->second->toPath()), folder / "bolt.v3d");
+    EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 2) << "the refused designs must be closed again";
+}
+
 TEST_F(DocumentScripts, ReadDesignsWithoutShowingThem) {
     run(L"Document.Create VeltraAssetType");
     run(L"Document.Save " + quoted("quiet"));
