@@ -112,6 +112,30 @@ TEST(Translators, KeepNamesColorsAndFarPlaces) {
     }
 }
 
+TEST(Translators, LeaveTheColorsOfOtherDesignsAlone) {
+    const auto folder = Tests::newFolder();
+    FileUtil::writeFile(folder / "red.mtl", "newmtl red\nKd 1 0 0\n");
+    FileUtil::writeFile(folder / "red.obj",
+                        "mtllib red.mtl\nusemtl red\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+    Status status;
+    const Document* const design = import(folder / "red.obj", status);
+    ASSERT_TRUE(design);
+    const auto exported = [&](const char* name) {
+        const auto file = folder / name;
+        EXPECT_TRUE(TranslatorFileRecognizer()
+                        .translator(ToIString(file))
+                        ->save(design->activeAsset(), ToIString(file), status));
+        return visibleBodies(import(file, status)->activeAsset()).at(0).color;
+    };
+    FileUtil::writeFile(folder / "chair.mtl", "newmtl oak\n");
+    for (int time = 0; time < 2; ++time) {
+        EXPECT_TRUE(exported("chair.obj")) << time;
+        EXPECT_EQ(FileUtil::readTextFile(folder / "chair.mtl"), "newmtl oak\n") << time;
+        EXPECT_TRUE(exported("table.obj")) << time;
+        EXPECT_FALSE(std::filesystem::exists(folder / "table.obj.mtl")) << time;
+    }
+}
+
 TEST(Translators, ReadExactSolids) {
     const char* const wedge =
         R"(ISO-10303-21;HEADER;FILE_DESCRIPTION((''),'2;1');FILE_NAME('','',(''),(''),'','','');
