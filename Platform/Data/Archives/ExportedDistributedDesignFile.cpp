@@ -179,7 +179,9 @@ private:
                             ToHString(document.documentType()->extension().substr(1)));
         if (document.isConfiguredDesign())
             node.subTypes = CloudFileUtility::ConfiguredDesignSubType;
-        if (!isRoot && document.isOnDisk() && !document.isDirty() && isAsCached) {
+        // Another program may have replaced or deleted the file since it was opened.
+        const bool isAsOpened = DesignFile::contentOf(document.path()) == document.base();
+        if (!isRoot && document.isOnDisk() && !document.isDirty() && isAsCached && isAsOpened) {
             node.localPath = toPath(document.path());
         } else {
             node.localPath = files_.emplace_back(node.contentType).path();
