@@ -560,8 +560,10 @@ HString DesignFile::contentOf(const IString& path) {
     constexpr std::uintmax_t recordSize = 22, sizePosition = 12, longest = 1 << 26;
     std::error_code error;
     const std::uintmax_t size = fs::file_size(toPath(path), error);
+    if (error)
+        return {};
     std::ifstream file(toPath(path), std::ios::binary);
-    if (error || !file)
+    if (!file)
         return {};
     const auto end = [&](std::uintmax_t count) {
         HString bytes(std::min({count, size, longest}), '\0');
