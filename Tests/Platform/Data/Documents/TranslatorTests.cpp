@@ -220,6 +220,8 @@ TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
     binary[80] = 2;
     for (const auto& [place, value] : {std::pair(84 + 12 + 12, 10.f), std::pair(84 + 12 + 28, 20.f)})
         std::memcpy(&binary[place], &value, sizeof value);
+    std::string longer = binary.substr(0, 84 + 50) + "\r\n";
+    longer[80] = 1;
     std::string endless = binary;
     const float infinity = std::numeric_limits<float>::infinity();
     std::memcpy(&endless[84 + 50 + 12], &infinity, sizeof infinity);
@@ -234,6 +236,7 @@ TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
         {"commas.stl", "SOLID\nVERTEX 0 0 0\nVERTEX 1,5e1 0 0\nVERTEX 0 20,0 0\nENDSOLID\n", 1.5, ""},
         {"half.stl", "solid\n" + facet + "vertex 0 0 0\nvertex 50 0 0\nvertex 0 5 1", 1, "ends too early"},
         {"zeros.stl", binary, 1, "ends too early"},
+        {"longer.stl", longer, 1, ""},
         {"infinite.stl", endless, 1, "parts of the design may be missing"},
         {"gap.stl", "solid\nvertex 0 0 0\nendloop\n" + facet + "endsolid", 0, "line 3"},
         {"concave.obj", shapeOfL + "f 1 2 3 4 5 6\n", 3, ""},
