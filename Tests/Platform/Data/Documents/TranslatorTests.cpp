@@ -189,6 +189,19 @@ END-ISO-10303-21;)";
     }
 }
 
+TEST(Translators, KeepTheColorOfASingleInstance) {
+    if (!TranslatorFileRecognizer().translator(L"part.stp"))
+        GTEST_SKIP() << "this program was built without the library for exact geometry";
+    Status status;
+    // An assembly of a blue part, of which one instance is red.
+    const Document* const design = import(Tests::sourceFolder() / "Tests/Files/Balls.step", status);
+    ASSERT_TRUE(design) << ToHString(status.toString());
+    std::vector<HString> colors;
+    for (const PlacedBody& body : visibleBodies(design->activeAsset()))
+        colors.push_back(body.color.value_or(Color()).toHex());
+    EXPECT_THAT(colors, testing::UnorderedElementsAre("#0000ff", "#ff0000"));
+}
+
 TEST(Translators, ReadTextFilesOfOtherPrograms) {
     const auto folder = Tests::newFolder();
     const char* const stl = R"(solid Wedge 1
