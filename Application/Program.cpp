@@ -18,6 +18,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/ScriptLine.h"
 #include "Platform/Base/Utility.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/ServiceServer.h"
@@ -217,8 +218,7 @@ int Program::run() {
     if (!openData(*data))
         return 1;
     Ks::UnfinishedFile::keepIn(Ks::PathInfo::userDataDirectoryLocal() / "unfinished");
-    std::error_code ignored;
-    std::filesystem::remove_all(Ks::TemporaryFile::folder(), ignored);
+    Ks::ArchiveImport::removeTemporaryFiles();
     clearCaches();
     Ks::Application::get()->start();
     // Called before loading the add-ins, since some of their commands already make the first window, which

@@ -161,14 +161,20 @@ void makePrivate(const fs::path& path) {
 namespace {
 
 /// Gives other users the same access to a new file as to the file that it replaces, so that a private file
-/// stays private. A new file that is already private doesn't change.
+/// stays private and a shared one stays shared. A new file that is already private doesn't change.
 void takePermissions(const fs::path& former, const fs::path& file) {
     constexpr mode_t others = S_IRWXG | S_IRWXO;
     struct stat before {
     }, now{};
-    if (::stat(former.c_str(), &before) == 0 && ::stat(file.c_str(), &now) == 0 && (now.st_mode & others) &&
-        (now.st_mode & others) != (before.st_mode & others))
-        ::chmod(file.c_str(), (now.st_mode & S_IRWXU) | (before.st_mode & others));
+    if (::stat(former.c_str(), &before) != 0 || ::stat(file.c_str(), &now) != 0 || !(now.st_mode & others))
+        return;
+    mode_t mode = (now.st_mode & S_IRWXU) | (before.st_mode & others);
+    // The user may not be in the group of the former file. His own group then gets no more access than it had
+    // as one of the others.
+    if (now.st_gid != before.st_gid && ::chown(file.c_str(), uid_t(-1), before.st_gid) != 0)
+        mode &= ~mode_t(S_IRWXG) | (before.st_mode & S_IRWXO) << 3;
+    if ((now.st_mode & (S_IRWXU | others)) != mode)
+        ::chmod(file.c_str(), mode);
 }
 
 }  // namespace

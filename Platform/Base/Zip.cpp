@@ -283,8 +283,10 @@ std::unique_ptr<ZipPackage> ZipPackage::open(const fs::path& file, Status& statu
 }
 
 bool ZipPackage::readContents(Status& status) {
-    int code = 0;
-    archive_ = zip_open(path_.c_str(), ZIP_RDONLY | ZIP_CHECKCONS, &code);
+    int code = ZIP_ER_NOZIP;
+    // Opening a pipe would wait until another program writes to it.
+    if (std::error_code ignored; !fs::is_other(path_, ignored))
+        archive_ = zip_open(path_.c_str(), ZIP_RDONLY | ZIP_CHECKCONS, &code);
     if (!archive_) {
         zip_error_t error;
         zip_error_init_with_code(&error, code);

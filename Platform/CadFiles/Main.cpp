@@ -31,6 +31,7 @@
 #include <TopoDS_Compound.hxx>
 #include <TransferBRep.hxx>
 #include <Transfer_TransientProcess.hxx>
+#include <XCAFDoc_ColorTool.hxx>
 #include <XCAFDoc_DocumentTool.hxx>
 #include <XCAFDoc_ShapeTool.hxx>
 #include <XCAFPrs.hxx>
@@ -130,10 +131,18 @@ private:
         std::optional<Quantity_Color> color;
         if (part.Style.IsSetColorSurf())
             color = part.Style.GetColorSurf();
+        // A colour of this instance alone counts more than those of the part, which all instances share.
+        Quantity_Color ofInstance;
+        const bool isColored =
+            part.Label != part.RefLabel &&
+            XCAFDoc_DocumentTool::ColorTool(part.Label)->GetColor(part.Label, XCAFDoc_ColorSurf, ofInstance);
+        const auto colorHere = [&](const TopoDS_Shape& solid) {
+            return isColored ? ofInstance : colorOf(solid, color);
+        };
         for (TopExp_Explorer found(shape, TopAbs_SOLID); found.More(); found.Next()) {
             const auto own = names_.find(found.Current().TShape().get());
             solids_.push_back({found.Current().Moved(part.Location), own == names_.end() ? name : own->second,
-                               colorOf(found.Current(), color)});
+                               colorHere(found.Current())});
         }
         const BRep_Builder builder;
         TopoDS_Compound surfaces;
@@ -142,7 +151,7 @@ private:
             builder.Add(surfaces, found.Current().Moved(part.Location));
         if (surfaces.NbChildren() == 0)
             return;
-        const Solid solid{surfaces, name, colorOf(surfaces.Moved(part.Location.Inverted()), color)};
+        const Solid solid{surfaces, name, colorHere(surfaces.Moved(part.Location.Inverted()))};
         if (shape.ShapeType() != TopAbs_FACE) {
             solids_.push_back(solid);
             return;

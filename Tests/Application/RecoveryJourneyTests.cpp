@@ -87,6 +87,35 @@ TEST(RecoveryJourney, three_designs_come_back_however_often_the_program_is_kille
     }
 }
 
+TEST(RecoveryJourney, an_opened_archive_comes_back_whole_until_its_copy_is_deleted) {
+    const auto data = Tests::newFolder(), folder = Tests::newFolder();
+    const auto file = [&](const char* name) { return QString::fromStdString(folder / name); };
+    Tests::execute({"Document.Create VeltraAssetType", "Document.Save " + file("pin.v3d"),
+                    "Document.Create VeltraAssetType",
+                    "Commands.Start VeltraImportCommand path string::" + file("pin.v3d"),
+                    "Document.Save " + file("rig.v3d"), "KuCommands.ExportCmd " + file("rig.v3z")},
+                   data);
+    QProcess run;
+    run.start(program(), onData(data, {"execute", "Document.Open " + file("rig.v3z"),
+                                       "Document.PartNumber R-1", "Commands.Start AutoSaveFilesCommand",
+                                       "Document.PartNumber", "Sleeper.Sleep 60000"}));
+    QString output;
+    while (output.count("R-1") < 2 && run.waitForReadyRead(120000))
+        output += run.readAllStandardOutput();
+    run.kill();
+    run.waitForFinished();
+    const auto unpacked = data / "local/temporary/V3z";
+    EXPECT_FALSE(std::filesystem::is_empty(unpacked));
+    const auto next = Tests::execute(
+        {"AutoSave.Recovery", "Document.PartNumber", "KuCommands.ExportCmd " + file("again.v3z")}, data);
+    EXPECT_EQ(next.status, 0) << next.errors;
+    EXPECT_THAT(next.output, testing::HasSubstr("R-1"));
+    // The user deletes the recovery copy.
+    std::filesystem::remove_all(data / "recovery");
+    Tests::execute({"Document.Create VeltraAssetType"}, data);
+    EXPECT_TRUE(std::filesystem::is_empty(unpacked));
+}
+
 TEST(RecoveryJourney, a_file_goes_to_the_window_that_has_the_data_folder_and_never_to_a_script) {
     const auto data = Tests::newFolder();
     const QString file = QString::fromStdString((Tests::newFolder() / "Gehäuse 1.v3d").string());

@@ -1,6 +1,7 @@
 #include "Platform/Data/Archives/ArchiveImport.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/StringTable.h"
@@ -8,6 +9,7 @@
 #include "Platform/Data/Archives/FileOnDiskBatchUpdater.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -142,6 +144,24 @@ bool ArchiveImport::isUnpacked(const Path& file) {
     // takes several accesses to the disk.
     return std::ranges::count(file, fs::path(unpacked)) > 0 &&
            file.native().starts_with((unpackingFolder() / "").native());
+}
+
+void ArchiveImport::removeTemporaryFiles() {
+    const Path archives = unpackingFolder();
+    std::set<Path> kept{archives};
+    if (!folderEntries(archives).empty()) {
+        for (const Path& file : filesNeededForRecovery()) {
+            if (isUnpacked(file))
+                kept.insert(archives / *file.lexically_relative(archives).begin());
+        }
+    }
+    std::error_code ignored;
+    for (const Path& folder : {archives, TemporaryFile::folder()}) {
+        for (const Path& entry : folderEntries(folder)) {
+            if (!kept.contains(entry))
+                fs::remove_all(entry, ignored);
+        }
+    }
 }
 
 void ArchiveImport::makeFolder(const Path& source) {

@@ -31,9 +31,11 @@ public:
     };
     static Summary inspect(const Path& file);
 
-    /// Whether the file was unpacked from an archive, and will be deleted at the latest when the program
-    /// starts again.
+    /// Whether the file was unpacked from an archive. A later start of the program deletes it.
     static bool isUnpacked(const Path& file);
+    /// Deletes the temporary files of earlier runs. Archives stay unpacked as long as there are recovery
+    /// copies of their designs, which need the files of the other designs.
+    static void removeTemporaryFiles();
 
     /// Unpacks an archive. A warning names the designs that are missing in it.
     Status unpack(const Path& archive);

@@ -179,7 +179,9 @@ private:
                             ToHString(document.documentType()->extension().substr(1)));
         if (document.isConfiguredDesign())
             node.subTypes = CloudFileUtility::ConfiguredDesignSubType;
-        if (!isRoot && document.isOnDisk() && !document.isDirty() && isAsCached) {
+        // Another program may have replaced or deleted the file since it was opened.
+        const bool isAsOpened = DesignFile::contentOf(document.path()) == document.base();
+        if (!isRoot && document.isOnDisk() && !document.isDirty() && isAsCached && isAsOpened) {
             node.localPath = toPath(document.path());
         } else {
             node.localPath = files_.emplace_back(node.contentType).path();
@@ -339,8 +341,8 @@ IString ExportedDistributedDesignFile::getRootAssemblyPath(Status& status) const
     status.reported(own.reported());
     if (own.isError())
         return {};
-    // Never destroyed, since the user works with the unpacked files. The next start of the program deletes
-    // them with all temporary files.
+    // Never destroyed, since the user works with the unpacked files. A later start of the program deletes
+    // them (`ArchiveImport::removeTemporaryFiles`).
     static auto* const unpacked = new std::vector<std::unique_ptr<ArchiveImport>>;
     return ToIString(unpacked->emplace_back(std::move(archive))->root().localPath);
 }

@@ -682,4 +682,22 @@ Status keepForRecovery(const fs::path& file, AutoSavedFileInfo info, IString* co
     return status;
 }
 
+std::set<fs::path> filesNeededForRecovery() {
+    std::set<fs::path> files;
+    const fs::path all = PathInfo::crashRecoveryDirectory();
+    std::vector<fs::path> folders = folderEntries(all);  // those of the users
+    folders.push_back(all);
+    std::error_code ignored;
+    for (const fs::path& folder : folders) {
+        for (const fs::path& copy : folderEntries(folder)) {
+            if (copy.extension() == ".json" || !fs::is_regular_file(recordOf(copy), ignored))
+                continue;
+            files.insert(toPath(read(copy).info.oriSourceFile));
+            for (const auto& link : DesignFile::readLinks(ToIString(copy)))
+                files.insert(toPath(link->toPath()));
+        }
+    }
+    return files;
+}
+
 }  // namespace Ks

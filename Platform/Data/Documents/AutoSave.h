@@ -220,6 +220,10 @@ private:
 /// be called on any thread.
 Status keepForRecovery(const std::filesystem::path& file, AutoSavedFileInfo info, IString* copy = nullptr);
 
+/// The files from which the recovery copies of all users were made, and those that the copies show. Can be
+/// called before anybody has signed in.
+std::set<std::filesystem::path> filesNeededForRecovery();
+
 /// While this object exists, no recovery copies are written at intervals, but only when other code requests
 /// it.
 class AutoSaveDisabler {

@@ -16,8 +16,10 @@ std::optional<Triangles> read(const std::filesystem::path& file, float scale) {
         return {};
     std::ifstream stream(file, std::ios::binary);
     std::uint32_t count = 0;
-    if (!stream.seekg(header).read(reinterpret_cast<char*>(&count), sizeof count) ||
-        size != start + count * record)
+    if (!stream.seekg(header).read(reinterpret_cast<char*>(&count), sizeof count))
+        return {};
+    // Some programs add a few bytes at the end.
+    if (const std::size_t whole = start + count * record; size < whole || size >= whole + record)
         return {};
 
     Triangles solid;

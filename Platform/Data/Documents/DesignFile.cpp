@@ -235,19 +235,13 @@ json linksToJson(const std::vector<LinkInfo>& links, const IString& design) {
 }
 
 /// Returns the file that the link of this design leads to. If both were copied or moved together, that is the
-/// file in the new place, so that changes there don't reach the original.
+/// file in the new place, so that changes there don't reach the original. This also holds if another design
+/// has replaced that file, as in a folder that was never copied.
 fs::path linkedFile(const json& link, const fs::path& design) {
-    const fs::path named = textOf(link, "path"), fromHere = textOf(link, "pathFromHere");
+    const fs::path fromHere = textOf(link, "pathFromHere");
     const fs::path file = (design.parent_path() / fromHere).lexically_normal();
     std::error_code ignored;
-    if (fromHere.empty() || file == named || !fs::is_regular_file(file, ignored))
-        return named;
-    // Another design may have replaced the file before it was copied or moved.
-    const HString lineage = DesignFile::readLineage(ToIString(file));
-    return lineage == textOf(link, "lineageId") || !fs::exists(named, ignored) ||
-                   lineage == DesignFile::readLineage(ToIString(named))
-               ? file
-               : named;
+    return !fromHere.empty() && fs::is_regular_file(file, ignored) ? file : fs::path(textOf(link, "path"));
 }
 
 std::vector<std::shared_ptr<LinkInfo>> linksFromJson(const json& object, const IString& design) {
@@ -566,8 +560,10 @@ HString DesignFile::contentOf(const IString& path) {
     constexpr std::uintmax_t recordSize = 22, sizePosition = 12, longest = 1 << 26;
     std::error_code error;
     const std::uintmax_t size = fs::file_size(toPath(path), error);
+    if (error)
+        return {};
     std::ifstream file(toPath(path), std::ios::binary);
-    if (error || !file)
+    if (!file)
         return {};
     const auto end = [&](std::uintmax_t count) {
         HString bytes(std::min({count, size, longest}), '\0');

@@ -412,8 +412,9 @@ static bool keepsItsComponents(Document* document, Status& status) {
         return true;
     status.addError(
         text("ComponentsInArchive",
-             "What you save would lose the designs that it shows, which lie in an archive. Use Export "
-             "Archive to keep your changes, or upload the archive to work on it in a project."));
+             "What you save would lose the designs that it shows, which lie in an archive. To keep "
+             "your changes, use Export Archive with the file type *.v3z. To work on them in a project, "
+             "upload the archive."));
     return false;
 }
 
@@ -606,7 +607,10 @@ bool Document::saveAs(const IString& path, Status& status) {
 }
 
 bool Document::saveCopyAs(const IString& path, Status& status) {
-    return !belongsToOther(path, this, status) && write(path, status);
+    // A temporary copy is gone before the components of an opened archive are.
+    return !belongsToOther(path, this, status) &&
+           (FileUtil::isBelow(toPath(path), TemporaryFile::folder()) || keepsItsComponents(this, status)) &&
+           write(path, status);
 }
 
 bool Document::write(const IString& path, Status& status) {

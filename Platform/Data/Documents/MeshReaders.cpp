@@ -430,6 +430,8 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
     std::map<HString, Color> materials;
     std::optional<Color> color;
     bool hasObjects = false;
+    // The first body of the present object, and the one that gets its next faces.
+    std::size_t object = 0, body = 0;
     Words words(content);
     try {
         while (words.nextLine()) {
@@ -440,11 +442,23 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
                 // Groups are parts of objects. In a file without objects, they are the objects.
                 hasObjects = hasObjects || word == "o";
                 solids.push_back({words.remainder(), {}});
+                solids.back().color = color;
+                object = body = solids.size() - 1;
             } else if (word == "mtllib") {
                 materials = materialsIn(besideObj(toPath(path), words));
             } else if (word == "usemtl") {
                 const auto known = materials.find(ToHString(words.remainder()));
                 color = known == materials.end() ? std::nullopt : std::optional(known->second);
+                // A body has only one colour, so an object becomes a body for each of its colours.
+                const auto alike = std::find_if(solids.begin() + std::ptrdiff_t(object), solids.end(),
+                                                [&](const auto& solid) { return solid.color == color; });
+                if (alike != solids.end()) {
+                    body = std::size_t(alike - solids.begin());
+                } else {
+                    body = solids.size();
+                    solids.push_back({solids[object].name, {}});
+                    solids.back().color = color;
+                }
             } else if (word == "f") {
                 outline.clear();
                 for (auto corner = words.next(); !corner.empty(); corner = words.next()) {
@@ -456,9 +470,7 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
                 }
                 if (outline.size() < 3 && words.isLastLine())
                     warnOfEarlyEnd(path, status);
-                auto& corners = solids.back().corners;
-                if (corners.empty())
-                    solids.back().color = color;
+                auto& corners = solids[body].corners;
                 if (outline.size() == 3)
                     corners.insert(corners.end(), outline.begin(), outline.end());
                 else

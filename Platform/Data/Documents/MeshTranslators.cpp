@@ -162,8 +162,9 @@ private:
         }
         const auto file = toPath(path);
         auto materials = std::filesystem::path(file).replace_extension(".mtl");
-        // A new file takes no materials away from a design of another program.
-        if (std::filesystem::exists(materials) && !std::filesystem::exists(file))
+        // Materials that the replaced file doesn't use belong to a design of another program.
+        if (std::filesystem::exists(materials) &&
+            std::ranges::count(MeshReaders::materialFilesOf(file), materials) == 0)
             materials.replace_filename(file.filename().string() + ".mtl");
         if (!colors.empty())
             text << "mtllib " << materials.filename().string() << '\n';

@@ -31,6 +31,35 @@ TEST(Files, AReplacedFileStaysWhereItsLinkLeadsAndAsPrivateAsItWas) {
     EXPECT_TRUE(Ks::FileUtil::checkFolder(toRemovedDisk).isError());
 }
 
+TEST(Files, AReplacedFileStaysWithTheGroupThatMayReadIt) {
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only the administrator can give files to groups that he isn't in";
+    constexpr unsigned colleagues = 54321, user = 12345;
+    const fs::path folder = Tests::newFolder(), file = "Lamp.v3d", before = fs::current_path();
+    fs::permissions(folder, fs::perms(0777));
+    // The user may not enter the folders above it.
+    fs::current_path(folder);
+    struct Case {
+        unsigned saver, group;
+        int mode;
+    };
+    // A user who isn't in the group gives his own group no access to it.
+    for (const auto& [saver, group, mode] : {Case{0, colleagues, 0660}, Case{user, 0, 0600}}) {
+        ASSERT_TRUE(Ks::FileUtil::writeFile(file, "first").isOk());
+        ASSERT_EQ(::chown(file.c_str(), 0, colleagues), 0);
+        fs::permissions(file, fs::perms(0660));
+        ASSERT_EQ(::seteuid(saver), 0);
+        const Ks::Status status = Ks::FileUtil::writeFile(file, "second");
+        ASSERT_EQ(::seteuid(0), 0);
+        EXPECT_TRUE(status.isOk());
+        struct stat now {};
+        ASSERT_EQ(::stat(file.c_str(), &now), 0);
+        EXPECT_EQ(now.st_gid, group);
+        EXPECT_EQ(int(now.st_mode & 0777), mode);
+    }
+    fs::current_path(before);
+}
+
 TEST(Files, ADeviceOrPipeIsNeverReplacedByAFile) {
     const fs::path pipe = Tests::newFolder() / "pipe";
     ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);

@@ -14,6 +14,8 @@
 #include "Platform/Data/Documents/Shapes.h"
 #include "Tests/Support/TestSupport.h"
 
+#include <sys/stat.h>
+
 #include <fstream>
 
 using namespace Ks;
@@ -258,6 +260,14 @@ TEST(Documents, AreFoundByTheirFileWhateverPathLeadsThere) {
         documents->open(ToIString(fs::relative(folder / "real/b.v3d")), false, true, status);
     ASSERT_TRUE(again);
     EXPECT_TRUE(toPath(again->path()).is_absolute());
+}
+
+TEST(Documents, ArentAwaitedFromAPipe) {
+    const auto pipe = Tests::newFolder() / "x.v3d";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    Status status;
+    EXPECT_FALSE(DocumentMgr::get()->open(ToIString(pipe), status));
+    EXPECT_TRUE(status.isError());
 }
 
 TEST(Links, LeadElsewhereOnTheComputerOnlyWithConsent) {

@@ -112,6 +112,30 @@ TEST(Translators, KeepNamesColorsAndFarPlaces) {
     }
 }
 
+TEST(Translators, LeaveTheColorsOfOtherDesignsAlone) {
+    const auto folder = Tests::newFolder();
+    FileUtil::writeFile(folder / "red.mtl", "newmtl red\nKd 1 0 0\n");
+    FileUtil::writeFile(folder / "red.obj",
+                        "mtllib red.mtl\nusemtl red\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+    Status status;
+    const Document* const design = import(folder / "red.obj", status);
+    ASSERT_TRUE(design);
+    const auto exported = [&](const char* name) {
+        const auto file = folder / name;
+        EXPECT_TRUE(TranslatorFileRecognizer()
+                        .translator(ToIString(file))
+                        ->save(design->activeAsset(), ToIString(file), status));
+        return visibleBodies(import(file, status)->activeAsset()).at(0).color;
+    };
+    FileUtil::writeFile(folder / "chair.mtl", "newmtl oak\n");
+    for (int time = 0; time < 2; ++time) {
+        EXPECT_TRUE(exported("chair.obj")) << time;
+        EXPECT_EQ(FileUtil::readTextFile(folder / "chair.mtl"), "newmtl oak\n") << time;
+        EXPECT_TRUE(exported("table.obj")) << time;
+        EXPECT_FALSE(std::filesystem::exists(folder / "table.obj.mtl")) << time;
+    }
+}
+
 TEST(Translators, ReadExactSolids) {
     const char* const wedge =
         R"(ISO-10303-21;HEADER;FILE_DESCRIPTION((''),'2;1');FILE_NAME('','',(''),(''),'','','');
@@ -165,6 +189,19 @@ END-ISO-10303-21;)";
     }
 }
 
+TEST(Translators, KeepTheColorOfASingleInstance) {
+    if (!TranslatorFileRecognizer().translator(L"part.stp"))
+        GTEST_SKIP() << "this program was built without the library for exact geometry";
+    Status status;
+    // An assembly of a blue part, of which one instance is red.
+    const Document* const design = import(Tests::sourceFolder() / "Tests/Files/Balls.step", status);
+    ASSERT_TRUE(design) << ToHString(status.toString());
+    std::vector<HString> colors;
+    for (const PlacedBody& body : visibleBodies(design->activeAsset()))
+        colors.push_back(body.color.value_or(Color()).toHex());
+    EXPECT_THAT(colors, testing::UnorderedElementsAre("#0000ff", "#ff0000"));
+}
+
 TEST(Translators, ReadTextFilesOfOtherPrograms) {
     const auto folder = Tests::newFolder();
     const char* const stl = R"(solid Wedge 1
@@ -196,6 +233,8 @@ TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
     binary[80] = 2;
     for (const auto& [place, value] : {std::pair(84 + 12 + 12, 10.f), std::pair(84 + 12 + 28, 20.f)})
         std::memcpy(&binary[place], &value, sizeof value);
+    std::string longer = binary.substr(0, 84 + 50) + "\r\n";
+    longer[80] = 1;
     std::string endless = binary;
     const float infinity = std::numeric_limits<float>::infinity();
     std::memcpy(&endless[84 + 50 + 12], &infinity, sizeof infinity);
@@ -210,6 +249,7 @@ TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
         {"commas.stl", "SOLID\nVERTEX 0 0 0\nVERTEX 1,5e1 0 0\nVERTEX 0 20,0 0\nENDSOLID\n", 1.5, ""},
         {"half.stl", "solid\n" + facet + "vertex 0 0 0\nvertex 50 0 0\nvertex 0 5 1", 1, "ends too early"},
         {"zeros.stl", binary, 1, "ends too early"},
+        {"longer.stl", longer, 1, ""},
         {"infinite.stl", endless, 1, "parts of the design may be missing"},
         {"gap.stl", "solid\nvertex 0 0 0\nendloop\n" + facet + "endsolid", 0, "line 3"},
         {"concave.obj", shapeOfL + "f 1 2 3 4 5 6\n", 3, ""},
@@ -234,6 +274,21 @@ TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
         EXPECT_EQ(status.codes().empty(), !*message);
         EXPECT_THAT(ToHString(status.toString()), testing::HasSubstr(message));
     }
+}
+
+TEST(Translators, GiveEachColorOfAnObjectABody) {
+    const auto folder = Tests::newFolder();
+    FileUtil::writeFile(folder / "car.mtl", "newmtl red\nKd 1 0 0\nnewmtl blue\nKd 0 0 1\n");
+    FileUtil::writeFile(folder / "car.obj",
+                        "mtllib car.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nv 0 0 1\no Car\nusemtl red\nf 1 2 3\n"
+                        "usemtl blue\nf 1 2 4\nusemtl red\nf 1 3 4\no Wheel\nf 2 3 4\n");
+    Status status;
+    std::vector<std::tuple<IString, HString, std::size_t>> bodies;
+    for (const PlacedBody& body : visibleBodies(import(folder / "car.obj", status)->activeAsset()))
+        bodies.emplace_back(body.name, body.color.value_or(Color()).toHex(), body.mesh->triangles.size());
+    EXPECT_THAT(bodies, testing::UnorderedElementsAre(std::tuple(L"Car", "#ff0000", 2u),
+                                                      std::tuple(L"Car", "#0000ff", 1u),
+                                                      std::tuple(L"Wheel", "#ff0000", 1u)));
 }
 
 TEST(Translators, FindTheModelOfA3mfByItsRelations) {

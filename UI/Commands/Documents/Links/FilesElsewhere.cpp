@@ -1,4 +1,6 @@
+#include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
@@ -40,11 +42,15 @@ auto& known() {
     return UIInternalOptionGroup::get()->option<Ks::IString>("FilesElsewhere", L"{}");
 }
 
-/// Identifies the files to which a design refers.
+/// Identifies the files outside the design's folder to which it refers. A copy in another folder has the same
+/// lineage, but the files of the original lie outside its folder.
 Ks::HString referencesOf(const Ks::Document& design) {
+    const auto folder = Ks::toPath(design.path()).parent_path();
     QCryptographicHash hash(QCryptographicHash::Sha256);
-    for (const auto& [name, link] : design.linkMgr()->allLinkInfos())
-        hash.addData(Ks::toQString(link->toPath() + L"\n").toUtf8());
+    for (const auto& [name, link] : design.linkMgr()->allLinkInfos()) {
+        if (!Ks::FileUtil::isBelow(Ks::toPath(link->toPath()), folder))
+            hash.addData(Ks::toQString(link->toPath() + L"\n").toUtf8());
+    }
     return hash.result().toHex().toStdString();
 }
 

@@ -111,6 +111,45 @@ bool findBeside(const Ks::IString& chosen, Ks::LinkInfo& link) {
     return true;
 }
 
+/// Returns why the file can't take the place of a component that the assembly misses. Opens it as such.
+Ks::Status checkReplacement(const Ks::Document& assembly, const Ks::IString& file) {
+    Ks::Status status;
+    auto* const documents = Ks::DocumentMgr::get();
+    const bool wasOpen = documents->document(file);
+    Ks::Document* const design = documents->open(file, true, assembly.isNoGraphics(), status);
+    if (!design)
+        return status;
+    if (!wasOpen)
+        design->openedForReference(true);
+    if (design != &assembly && !std::ranges::count(Ks::Utility::getTopologicallySortedChildren(design),
+                                                   const_cast<Ks::Document*>(&assembly)))
+        return {};
+    if (!wasOpen)
+        design->close();
+    return Ks::StatusCode::makeError(localizedString(
+        "ReplacementCircle", "%1% can't be a component here, since a design can't contain itself.",
+        Ks::ToIString(Ks::toPath(file).filename())));
+}
+
+/// Asks for another design in place of a missing one until the user cancels or has chosen one that fits.
+bool chooseReplacement(const Ks::Document& assembly, const Ks::LinkInfo& link, Ks::IString& replacement) {
+    while (assembly.isOpen()) {
+        MessageBox::information(
+            localizedString("LinkedFileNoLongerAvailable",
+                            "Referenced Model is no longer accessible, please select a new Model") +
+            L"<br><b>" + Ks::Strings::sanitizeName(nameOf(link)) + L"</b>");
+        const auto filter = localizedString("VeltraArchiveDesc", "Varnholt Veltra Archive Files (*.v3d)");
+        if (!assembly.isOpen() || !Ku::FileDialog::getFilenameForOpen(filter, replacement))
+            return false;
+        const Ks::Status status = checkReplacement(assembly, replacement);
+        if (status.isOk())
+            return true;
+        if (!Ks::LongWork::wasCancelled(status))
+            MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
+    }
+    return false;
+}
+
 /// Lets the user choose replacements for missing designs of a local file. Returns false when a required one
 /// is still missing.
 bool replaceMissing(Ks::Document* document, Ks::Status& status) {
@@ -118,12 +157,7 @@ bool replaceMissing(Ks::Document* document, Ks::Status& status) {
     for (const auto& link : missingLinks(*document)) {
         if (findBeside(replacement, *link))
             continue;
-        MessageBox::information(
-            localizedString("LinkedFileNoLongerAvailable",
-                            "Referenced Model is no longer accessible, please select a new Model") +
-            L"<br><b>" + Ks::Strings::sanitizeName(nameOf(*link)) + L"</b>");
-        const auto filter = localizedString("VeltraArchiveDesc", "Varnholt Veltra Archive Files (*.v3d)");
-        const bool isChosen = document->isOpen() && Ku::FileDialog::getFilenameForOpen(filter, replacement);
+        const bool isChosen = chooseReplacement(*document, *link, replacement);
         if (!isStillOpen(*document, status))
             return false;
         if (isChosen) {

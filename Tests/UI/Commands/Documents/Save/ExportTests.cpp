@@ -4,6 +4,8 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/Shapes.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Documents/Triangles.h"
@@ -59,6 +61,38 @@ TEST_F(Export, WritesEachKindOfFileForOtherPrograms) {
         ASSERT_TRUE(read) << Ks::ToHString(path + L": " + status.toString());
         EXPECT_EQ(Ks::visibleBodies(read->activeAsset()).size(), 1u);
         read->close();
+    }
+}
+
+TEST_F(Export, AnArchiveHasWhatTheTabShowsAndKeepsItsComponents) {
+    const auto quoted = [&](const char* name) { return Ks::Strings::quote(Ks::ToIString(folder / name)); };
+    const auto component = [&] { return shown()->linkMgr()->allLinkInfos().begin()->second->toDocument(); };
+    Tests::run(L"Document.Save " + quoted("plate.v3d"));
+    for (const bool isDeleted : {false, true}) {
+        SCOPED_TRACE(isDeleted);
+        Ks::Document* const pin = newDesign(L"Pin");
+        Tests::run(L"Document.PartNumber P-1");
+        Tests::run(L"Document.Save " + quoted("pin.v3d"));
+        const auto* const rig =
+            Ks::query<Ks::Comp::ComponentAssetAdapter>(newDesign(L"Rig")->activeAsset()->adapter());
+        rig->insert(pin, rig->rootComponent(), {});
+        Tests::run(L"Document.Save " + quoted("rig.v3d"));
+        // Another program replaces or deletes the file of the component.
+        std::filesystem::remove(folder / "pin.v3d");
+        if (!isDeleted)
+            std::filesystem::copy(folder / "plate.v3d", folder / "pin.v3d");
+        Tests::run(L"KuCommands.SaveDocumentCopyAsCmd " + quoted("whole.v3z"));
+        Tests::run(L"Document.CloseAll");
+        Tests::run(L"Document.Open " + quoted("whole.v3z"));
+        ASSERT_TRUE(component());
+        EXPECT_EQ(Ks::PartNumbers::of(*component()), L"P-1");
+
+        // The next start of the program deletes the components of the opened archive.
+        const auto alone = Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
+            L"KuCommands.SaveDocumentCopyAsCmd " + quoted("alone.v3d"));
+        EXPECT_THAT(Ks::ToHString(alone.message), testing::HasSubstr("which lie in an archive"));
+        EXPECT_FALSE(std::filesystem::exists(folder / "alone.v3d"));
+        Tests::run(L"Document.CloseAll");
     }
 }
 

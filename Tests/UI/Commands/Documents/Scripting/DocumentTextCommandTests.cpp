@@ -263,6 +263,19 @@ TEST_F(DocumentScripts, ChangeOnlyTheFilesOfACopiedFolder) {
     run(L"Document.Open " + quoted("second/rig.v3d"));
     EXPECT_TRUE(Ks::DocumentMgr::get()->document(Ks::ToIString(second / "parts/pin.v3d")));
     run(L"Document.CloseAll");
+    // A part is made anew in the copied folder, and later removed from it.
+    run(L"Document.Create VeltraAssetType");
+    run(L"Document.Save " + quoted("second/parts/pin"));
+    run(L"Document.CloseAll");
+    run(L"Document.Open " + quoted("second/rig.v3d"));
+    EXPECT_TRUE(Ks::DocumentMgr::get()->document(Ks::ToIString(second / "parts/pin.v3d")));
+    run(L"Document.CloseAll");
+    fs::rename(second / "parts/pin.v3d", folder / "away.v3d");
+    Ku::ScriptedAnswers::get()->clear();
+    EXPECT_THAT(Ks::ToHString(tryRun(L"Document.Open " + quoted("second/rig.v3d")).message),
+                testing::HasSubstr("Canceled"))
+        << "the part of the original must not be shown without a question";
+    fs::rename(folder / "away.v3d", second / "parts/pin.v3d");
     fs::remove_all(original);
     fs::rename(second, moved);
     run(L"Document.Open " + quoted("moved/rig.v3d"));
@@ -281,6 +294,35 @@ TEST_F(DocumentScripts, ChangeOnlyTheFilesOfACopiedFolder) {
     fs::remove(moved / "parts/pin.v3d");
     run(L"Document.Open " + quoted("open/rig.v3d"));
     EXPECT_EQ(tryRun(L"Document.Open " + quoted("moved/rig.v3d")).code, 1);
+}
+
+TEST_F(DocumentScripts, TakeOnlyWhatFitsInPlaceOfAMissingComponent) {
+    const auto newDesign = [&](const char* name, const std::vector<const char*>& components) {
+        run(L"Document.Create VeltraAssetType");
+        for (const char* const component : components)
+            run(L"Commands.Start VeltraImportCommand path " +
+                Ks::Strings::quote(L"string::" + Ks::ToIString(folder / component)));
+        run(L"Document.Save " + quoted(name));
+        run(L"Document.CloseAll");
+    };
+    newDesign("pin.v3d", {});
+    newDesign("bolt.v3d", {});
+    newDesign("rig.v3d", {"pin.v3d"});
+    newDesign("whole.v3d", {"rig.v3d"});
+    Ks::FileUtil::writeFile(folder / "damaged.v3d", "damaged");
+    std::filesystem::remove(folder / "pin.v3d");
+    auto* const answers = Ku::ScriptedAnswers::get();
+    for (const char* const chosen : {"damaged.v3d", "rig.v3d", "whole.v3d", "bolt.v3d"}) {
+        // The first message asks for a file, the second one refuses it.
+        for (const Ks::IString& answer :
+             {Ks::IString(L"OK"), Ks::ToIString(folder / chosen), Ks::IString(L"OK")})
+            answers->add(answer);
+    }
+    run(L"Document.Open " + quoted("rig.v3d"));
+    const auto links = Ks::DocumentMgr::get()->currentDocument()->linkMgr()->allLinkInfos();
+    ASSERT_EQ(links.size(), 1u);
+    EXPECT_EQ(Ks::toPath(links.begin()->second->toPath()), folder / "bolt.v3d");
+    EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 2) << "the refused designs must be closed again";
 }
 
 TEST_F(DocumentScripts, ReadDesignsWithoutShowingThem) {

@@ -424,14 +424,16 @@ TEST_F(Archives, IsNotWrittenWithADamagedDesign) {
     Document* const bolt = design("Bolt");
     exported(design("Cart", {bolt}));
     remove(archive);
-    HString otherMesh = FileUtil::readTextFile(toPath(bolt->path())).value();
-    otherMesh[otherMesh.find(".mesh") + 100] ^= 1;
-    for (const HString& damaged : {otherMesh, otherMesh.substr(0, otherMesh.size() / 2)}) {
-        ASSERT_TRUE(FileUtil::writeFile(toPath(bolt->path()), damaged).isOk());
-        EXPECT_THAT(ToHString(attempt("KuCommands.SaveDocumentCopyAsCmd " + archive.string()).message),
-                    HasSubstr("damaged: Bolt"));
-        EXPECT_FALSE(exists(archive));
-    }
+    HString content = FileUtil::readTextFile(toPath(bolt->path())).value();
+    content[content.find(".mesh") + 100] ^= 1;
+    ASSERT_TRUE(FileUtil::writeFile(toPath(bolt->path()), content).isOk());
+    EXPECT_THAT(ToHString(attempt("KuCommands.SaveDocumentCopyAsCmd " + archive.string()).message),
+                HasSubstr("damaged: Bolt"));
+    EXPECT_FALSE(exists(archive));
+    // If the file no longer looks like the one that was opened, the archive gets the open design.
+    ASSERT_TRUE(FileUtil::writeFile(toPath(bolt->path()), content.substr(0, content.size() / 2)).isOk());
+    run("KuCommands.SaveDocumentCopyAsCmd " + archive.string());
+    EXPECT_TRUE(exists(archive));
 }
 
 TEST_F(Archives, IsNotWrittenWhenItCouldNotBeReadAgain) {
