@@ -1618,6 +1618,21 @@ TEST_F(LinkedDesignsTest, UndoBringsBackANewComponentThatWasSavedAfterItsRemoval
     EXPECT_EQ(service.usedBy(item("Peg", home).id).size(), 1u);
 }
 
+TEST_F(LinkedDesignsTest, ANewComponentThatIsSavedWithACopyIsAlsoFoundByTheOriginal) {
+    Document* const inner = design("Inner");
+    Document* const outer = design("Outer", {inner});
+    const StrongRef<Document> peg = LinkedDesigns::createInPlace(*inner, L"Peg", inner->parentFolderUrn());
+    addBody(peg.get(), L"Rod", 2);
+    activate(outer);
+    run("Selections.Set " + ObjectPath(root(outer)->instances().at(0)).toString());
+    run("Test.Dialog editName Variant");
+    click({L"SaveButton"});
+    run("Commands.Start SaveAsAndReplaceCommand");
+    const HString id = save(inner);
+    closeAll();
+    EXPECT_TRUE(root(open(id))->instances().at(0)->linkInfo()->toDocument());
+}
+
 TEST_F(LinkedDesignsTest, NewComponentsWithTheNameOfAnotherDesignGetNumbers) {
     design("Pin");
     Document* const holder = design("Holder");
@@ -1769,6 +1784,30 @@ TEST_F(LinkedDesignsTest, ANewFileGetsTheComponentsWhoseDiskWasRemoved) {
         fs::remove_all(disk);
         fs::remove_all(place / "Removed");
     }
+}
+
+TEST_F(LinkedDesignsTest, AllAssembliesFollowAPartThatWasSavedElsewhereAfterItsFolderHadGone) {
+    namespace fs = std::filesystem;
+    const auto place = Tests::newFolder(), gone = place / "Gone", other = place / "B/Other.v3d";
+    for (const char* folder : {"Gone", "A", "B"})
+        fs::create_directory(place / folder);
+    addBody(newDesign(L"Pin"), L"Block", 1);
+    run("Document.Save \"" + (gone / "Pin.v3d").string() + '"');
+    closeAll();
+    for (const fs::path& assembly : {other, place / "A/Rig.v3d"}) {
+        newDesign(L"Untitled");
+        run("Commands.Start VeltraImportCommand path string::" + (gone / "Pin.v3d").string());
+        run("Document.Save \"" + assembly.string() + '"');
+    }
+    fs::remove_all(gone);
+    run("Document.SaveAs \"" + (place / "A/Copy.v3d").string() + '"');
+    Document* const open = documents->document(other);
+    EXPECT_TRUE(open->isDirty()) << "its file still leads to the folder that has gone";
+    activate(open);
+    run("Document.Save");
+    closeAll();
+    run("Document.Open \"" + other.string() + '"');
+    EXPECT_EQ(root(shown())->instances().at(0)->targetComponent()->bodies().size(), 1u);
 }
 
 TEST_F(LinkedDesignsTest, ComponentsThatWereMovedTogetherAreFoundWithOneOfThem) {
