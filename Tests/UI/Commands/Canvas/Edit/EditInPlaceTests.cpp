@@ -182,8 +182,9 @@ TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows
         run(insertNut);
         run("Commands.Start EndEditInPlaceCmd");
     };
-    const auto saysWhere = [](const char* command) {
-        return attempt(command).message.find(L"Arm") != Ks::IString::npos;
+    const auto says = [](const char* command, const char* text) {
+        EXPECT_THAT(ToHString(attempt(command).message),
+                    testing::AllOf(testing::HasSubstr("Open Arm"), testing::HasSubstr(text)));
     };
     activate(arm);
     run(insertNut);
@@ -193,7 +194,7 @@ TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows
     activate(arm);
     run(insertNut);
     activate(rig);
-    EXPECT_TRUE(saysWhere("Commands.Start UndoCommand"));
+    says("Commands.Start UndoCommand", "the next one to be undone is \"Insert Nut\" in Rig");
     EXPECT_EQ(parts(), Parts(2, 3)) << "nothing is undone unasked";
     run("Commands.Start UndoCommand");
     EXPECT_EQ(parts(), Parts(1, 3)) << "the older step of this tab";
@@ -210,7 +211,7 @@ TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows
     run("Commands.Start UndoCommand");
     activate(rig);
     run("Commands.Start RedoCommand");
-    EXPECT_TRUE(saysWhere("Commands.Start RedoCommand"));
+    says("Commands.Start RedoCommand", "nothing can be redone here");
     EXPECT_EQ(parts(), Parts(2, 0));
     EXPECT_FALSE(isOffered(L"RedoCommand")) << "nothing else was undone here";
 
@@ -218,7 +219,7 @@ TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows
     activate(arm);
     run(insertNut);
     activate(rig);
-    EXPECT_TRUE(saysWhere("Commands.Start UndoCommand")) << "after a new step, the user is told again";
+    says("Commands.Start UndoCommand", "Insert Nut");  // after a new step, the user is told again
 }
 
 TEST_F(EditInPlace, LastsAsLongAsTheAssemblyShowsTheComponentInItsPlace) {
