@@ -334,11 +334,22 @@ TEST_F(EditInPlace, AMoveThatWasSavedWithAnAssemblyCanNotBeCancelled) {
     EXPECT_FALSE(arm->isDirty());
 }
 
-TEST_F(EditInPlace, AScriptCanNotMoveTheEditedComponentByAnObjectInIt) {
+TEST_F(EditInPlace, AScriptCanNotChangeTheOuterDesignEither) {
+    const Ks::ObjectPath edited(instance), inside = edited.child(root(arm)->bodies().front());
+    run("Selections.Set " + edited.toString());
+    run("KuCommands.CutCmd");
     startEditing();
-    run("Selections.Set " + Ks::ObjectPath(instance).child(root(arm)->bodies().front()).toString());
-    EXPECT_THAT(ToHString(attempt("Commands.Start MoveCommand").message),
-                testing::HasSubstr("Finish Edit in Place first"));
+    for (const auto& [command, selected] : {std::pair("MoveCommand", inside),
+                                            {"DeleteCommand", edited},
+                                            {"CutCommand", edited},
+                                            {"PasteCommand", edited},
+                                            {"SaveAsAndReplaceCommand", edited}}) {
+        run("Selections.Set " + selected.toString());
+        EXPECT_THAT(ToHString(attempt(HString("Commands.Start ") + command).message),
+                    testing::HasSubstr("Finish Edit in Place first"))
+            << command;
+    }
+    EXPECT_EQ(root(rig)->instances().size(), 1u);
 }
 
 TEST_F(EditInPlace, WhatIsOnlyHiddenIsNotSavedByItself) {
