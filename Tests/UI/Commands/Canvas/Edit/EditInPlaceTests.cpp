@@ -234,13 +234,11 @@ TEST_F(EditInPlace, LastsAsLongAsTheAssemblyShowsTheComponentInItsPlace) {
     run("Commands.Start UndoCommand");
     EXPECT_FALSE(isOffered(L"EndEditInPlaceCmd"));
     run("Commands.Start RedoCommand");
+    EXPECT_FALSE(isOffered(L"EndEditInPlaceCmd"))
+        << "the component is back, but the user has left its editing";
     insert(nut);
-    EXPECT_EQ(root(arm)->instances().size(), 1u) << "the component is back, and with it the editing";
-    run("Commands.Start UndoCommand");
-    run("Commands.Start UndoCommand");
-    insert(nut);
-    EXPECT_EQ(root(arm)->instances().size(), 0u) << "the user would not see what he has inserted";
-    EXPECT_EQ(root(hall)->instances().size(), 1u);
+    EXPECT_EQ(root(arm)->instances().size(), 0u);
+    EXPECT_EQ(root(hall)->instances().size(), 2u);
 }
 
 TEST_F(EditInPlace, TheBrowserRenamesANewComponentUntilItIsSaved) {

@@ -1933,7 +1933,7 @@ TEST_F(LinkedDesignsTest, EditInPlaceGoesOnInAComponentWhoseTabIsClosed) {
         << "the component has unsaved changes, so Save As must ask about them";
 }
 
-TEST_F(LinkedDesignsTest, EditInPlaceGoesOnWhenItsComponentComesBack) {
+TEST_F(LinkedDesignsTest, EditInPlaceEndsWhenItsComponentIsRemoved) {
     Document* const pin = design("Pin");
     Document* const bolt = design("Bolt");
     Document* const holder = design("Holder");
@@ -1950,8 +1950,7 @@ TEST_F(LinkedDesignsTest, EditInPlaceGoesOnWhenItsComponentComesBack) {
     ASSERT_TRUE(holder->transactionMgr()->undo());
     EXPECT_FALSE(notice(L"editInPlace") || EIPMgr::get()->isEditInPlaceSessionActive(holder));
     ASSERT_TRUE(holder->transactionMgr()->redo());
-    EXPECT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(holder));
-    EXPECT_TRUE(notice(L"editInPlace")) << "without the notice, the user doesn't see how to finish";
+    EXPECT_FALSE(notice(L"editInPlace") || EIPMgr::get()->isEditInPlaceSessionActive(holder));
 
     ASSERT_TRUE(holder->transactionMgr()->undo());
     EIPMgr::get()->startEditInPlace(holder, other, status);
