@@ -634,7 +634,8 @@ def save(w):
 
 @act(4)
 def save_as(w):
-    """Also saves the changes in components, but not those in the original."""
+    """Also saves the changes in components, but not those in the original. An open assembly keeps these if the user has
+    made them there."""
     design = work_on(w, lambda each: each.versions)
     copy = design.copy(f"D{w.number()}")
     if any(each.changed and each.context == design for each in w.saved_with(design)):
@@ -642,7 +643,11 @@ def save_as(w):
     pass_newer(w, w.changes(design) - {design})
     removed = [each for each in w.changes(design) - {design} - design.within() if each.changed]
     w.do(f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click", "Commands.Start CyclonSaveAsCommand")
-    design.parts = design.saved
+    if design.changed and design.changed_in in w.tabs[:-1] and design in design.changed_in.within():
+        design.done, design.undone = [], []
+        design.next = max(design.stored_next, *(number + 1 for number in design.parts))
+    else:
+        design.parts = design.saved
     for each in copy.within():
         if each.context == design:
             each.context = copy

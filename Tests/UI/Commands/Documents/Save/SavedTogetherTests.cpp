@@ -215,6 +215,18 @@ TEST_F(SavedTogether, DesignsThatStillShowAReplacedComponentKeepItsChanges) {
     EXPECT_EQ(bodies(pinId), 2);
 }
 
+TEST_F(SavedTogether, AnAssemblyKeepsWhatWasChangedInItThoughTheComponentIsSavedAsAnotherDesign) {
+    changeInPlace(pin, false);
+    activate(pin);
+    run("Test.Dialog editName Variant");
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    EXPECT_EQ(pin->documentName(), L"Variant");
+    EXPECT_EQ(root(pin)->bodies().size(), 2u);
+    save(top);
+    EXPECT_EQ(bodies(pinId), 2);
+}
+
 TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChanges) {
     run("Store.Answers slow 60000 upload");
     changeInPlace(pin);
