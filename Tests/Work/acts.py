@@ -636,7 +636,8 @@ def save(w):
 
 @act(4)
 def save_as(w):
-    """Also saves the changes in components, but not those in the original."""
+    """Also saves the changes in components, but not those in the original. An open assembly keeps these if the user has
+    made them there."""
     design = work_on(w, lambda each: each.versions)
     copy = design.copy(f"D{w.number()}")
     if any(each.changed and each.context == design for each in w.saved_with(design)):
@@ -644,7 +645,11 @@ def save_as(w):
     pass_newer(w, w.changes(design) - {design})
     removed = [each for each in w.changes(design) - {design} - design.within() if each.changed]
     w.do(f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click", "Commands.Start CyclonSaveAsCommand")
-    design.parts = design.saved
+    if design.changed and design.changed_in in w.tabs[:-1] and design in design.changed_in.within():
+        design.done, design.undone = [], []
+        design.next = max(design.stored_next, *(number + 1 for number in design.parts))
+    else:
+        design.parts = design.saved
     for each in copy.within():
         if each.context == design:
             each.context = copy
@@ -662,15 +667,27 @@ def save_as(w):
 
 @act(4)
 def save_and_replace(w):
-    """Gives the assembly a copy of its component."""
-    def unchanged(design):
-        return [number for number in components(design) if w.is_saved(design.parts[number][0])]
+    """Gives the assembly a copy of its component, with its unsaved changes. The designs that still show the original keep
+    them, too."""
+    def holders(design, number):
+        """The other designs that show the component, with this one if it has it more than once."""
+        part = design.parts[number][0]
+        others = design.copy("")
+        others.parts = {each: what for each, what in design.parts.items() if each != number}
+        return [tab for tab in w.tabs if part in (others if tab == design else tab).within()]
+
+    def replaceable(design):
+        return [number for number in components(design)
+                if not any(each.changed for each in w.saved_with(design.parts[number][0]) - {design.parts[number][0]})
+                and (design.parts[number][0].changed_in in [None, *holders(design, number)]
+                     or len(holders(design, number)) < 2)]
 
     if w.offline:
         raise Impossible
-    design = change(w, unchanged)
-    number = w.pick(unchanged(design))
+    design = change(w, replaceable)
+    number = w.pick(replaceable(design))
     part, by = design.parts[number]
+    shown_in = holders(design, number)
     copy = part.copy(f"D{w.number()}")
     w.do("Store.Tree", f"Selections.Set {number}", f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click",
          "Commands.Start SaveAsAndReplaceCommand")
@@ -678,7 +695,17 @@ def save_and_replace(w):
     copy.next = copy.stored_next
     w.designs.append(copy)
     w.change(design, design.parts | {number: (copy, by)})
+    if part.changed and part not in w.tabs and not shown_in:
+        part.parts, part.next, part.changed_in = part.saved, part.stored_next, None
+        part.done, part.undone = [], []
+        w.forget({part})
+    elif part.changed and part not in w.tabs and part.changed_in not in shown_in:
+        part.changed_in = part.context = shown_in[0]
     w.look()
+    for tab in shown_in:
+        if tab != design:
+            show(w, tab)
+            w.look()
 
 
 @act(4)

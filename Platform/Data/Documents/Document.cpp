@@ -323,10 +323,13 @@ static bool lacksPlace(const Document& component, const Document& assembly) {
 /// Gives a component that was created in place, or whose folder has gone, a file in the folder of its
 /// assembly, and makes the links of the designs that show it lead there.
 static bool saveMadeInPlace(Document* component, const std::vector<Document*>& holders, Status& status) {
-    const auto isItsAssembly = [&](const Document* holder) {
-        return !lacksPlace(*holder, *holders.back()) &&
-               std::ranges::any_of(holder->linkMgr()->allLinkInfos(),
+    const bool isMoved = component->isOnDisk();
+    const auto showsIt = [component](const Document* holder) {
+        return std::ranges::any_of(holder->linkMgr()->allLinkInfos(),
                                    [&](const auto& link) { return link.second->toDocument() == component; });
+    };
+    const auto isItsAssembly = [&](const Document* holder) {
+        return !lacksPlace(*holder, *holders.back()) && showsIt(holder);
     };
     // The assembly may be a component without a place, too.
     const auto found = std::ranges::find_if(holders, isItsAssembly);
@@ -344,8 +347,12 @@ static bool saveMadeInPlace(Document* component, const std::vector<Document*>& h
                         component->displayName());
         return false;
     }
-    for (const Document* holder : holders)
-        holder->linkMgr()->followFirstSave(*component);
+    for (Document* const open : DocumentMgr::get()->openDocuments()) {
+        open->linkMgr()->followFirstSave(*component);
+        // The files of other designs still lead to the folder that has gone.
+        if (isMoved && showsIt(open) && std::ranges::find(holders, open) == holders.end())
+            open->markChange();
+    }
     return true;
 }
 

@@ -77,19 +77,7 @@ struct NoticeWatch : DocumentEventSite, AssetEventSite {
     /// Ends the editing inside the closed design. If the closed design is itself being edited inside another
     /// one, that goes on, since the other one still shows it.
     void documentClosing(DocumentEvent& event) override { EIPMgr::get()->endEditInPlace(event.document()); }
-    /// The edited component, or one that contains it, can be deleted or replaced. That ends the editing until
-    /// an undo brings the component back.
-    void entitiesChanged(EntitiesChangedEvent& event) override {
-        Document* const document = event.asset()->document();
-        const Asset* const edited = EIPMgr::get()->editingAsset(document);
-        const auto leadsThere = [document](const StrongRef<Entity>& entity) {
-            return EIPMgr::get()->leadsToEdited(document, entity.get());
-        };
-        if (!edited)
-            EIPMgr::hideNotice(document);
-        else if (std::ranges::any_of(event.added, leadsThere))
-            showNotice(document, edited->document());
-    }
+    void entitiesChanged(EntitiesChangedEvent&) override { EIPMgr::get()->forgetRemoved(); }
 };
 
 }  // namespace
@@ -118,8 +106,7 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
     }
     Document* const edited = externalDesign(path);
     endEditInPlace(document);
-    // Also forgets a deleted component, so that an undo which brings it back doesn't go on with its editing.
-    std::erase_if(sessions_, [document](const Session& former) { return former.document.get() == document; });
+    forgetRemoved();
     const EntityChange change(path.leaf());
     sessions_.push_back({document, {path.entities().begin(), path.entities().end()}});
     edited->contextDocumentForRWOpen(document);
@@ -167,11 +154,29 @@ const EIPMgr::Session* EIPMgr::session(const Document* document) const {
     return found == sessions_.end() ? nullptr : &*found;
 }
 
+void EIPMgr::forgetRemoved() {
+    std::vector<PassiveRef<Document>> left;
+    std::erase_if(sessions_, [&left](const Session& each) {
+        const bool isRemoved = !each.instance();
+        if (isRemoved)
+            left.push_back(each.document);
+        return isRemoved;
+    });
+    for (const auto& document : left) {
+        if (document)
+            hideNotice(document.get());
+    }
+}
+
 const Comp::ComponentInstance* EIPMgr::editedInstance(const Document* document) const {
     const Session* const current = session(document);
+    return current ? current->instance() : nullptr;
+}
+
+const Comp::ComponentInstance* EIPMgr::Session::instance() const {
     const Comp::ComponentInstance* instance = nullptr;
-    for (std::size_t i = 0; current && i < current->path.size(); ++i) {
-        Entity* const entity = current->path[i].get();
+    for (std::size_t i = 0; i < path.size(); ++i) {
+        Entity* const entity = path[i].get();
         const Comp::Component* const around = instance ? instance->targetComponent() : nullptr;
         if (!entity || entity->isDeleted() || (i > 0 && !(around && around->asset() == entity->asset())))
             return nullptr;
@@ -195,11 +200,6 @@ bool EIPMgr::isEdited(const Document* document, const ObjectPath& path) const {
     const Entity* const instance = editedInstance(document);
     return instance && std::any_of(path.entities().begin(), path.entities().end(),
                                    [instance](const auto& entity) { return entity.get() == instance; });
-}
-
-bool EIPMgr::leadsToEdited(const Document* document, const Entity* object) const {
-    const Session* const current = session(document);
-    return current && std::ranges::count(current->path, object, &PassiveRef<Entity>::get) > 0;
 }
 
 bool EIPMgr::hasUnsavedCtxChanges(Document* document) {

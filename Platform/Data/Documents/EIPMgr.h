@@ -23,6 +23,9 @@ public:
     /// Starts to edit an instance of an external design. If another one is being edited, that ends first.
     void startEditInPlace(Document* document, const ObjectPath& instance, Status& status);
     void endEditInPlace(Document* document);
+    /// Has to be called when objects were removed. If the edited component, or one that contains it, is among
+    /// them, its editing ends, also if an undo brings it back later.
+    void forgetRemoved();
     /// Hides the notice about editing in place until the design is activated again.
     static void hideNotice(const Document* document);
     /// The id of notices that tell the user why a shortcut has no effect, for example because he has to
@@ -37,8 +40,6 @@ public:
     Asset* editedAsset(Asset* shown) const;
     /// Whether the object belongs to what is being edited inside this design.
     bool isEdited(const Document* document, const ObjectPath& path) const;
-    /// Whether the object is or contains what is being edited inside this design.
-    bool leadsToEdited(const Document* document, const Entity* object) const;
     /// Whether a component that was edited inside this design has unsaved changes.
     static bool hasUnsavedCtxChanges(Document* document);
 
@@ -47,6 +48,8 @@ private:
         PassiveRef<Document> document;
         /// The edited instance, after those that contain it.
         std::vector<PassiveRef<Entity>> path;
+        /// The edited instance. Null if the design no longer shows it in this place.
+        const Comp::ComponentInstance* instance() const;
     };
     EIPMgr() = default;
     const Session* session(const Document* document) const;

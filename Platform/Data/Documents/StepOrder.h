@@ -16,6 +16,8 @@ Document& documentOf(const Transaction& step);
 /// Whether the user has made this step in the design's tab, also by editing a component in place. Steps
 /// before the last `end` don't count.
 bool isReachedFrom(const Document& design, const Transaction& step);
+/// Whether the design has unsaved changes that the user has made by editing it in place inside the other one.
+bool isChangedInside(const Document& design, const Document& other);
 /// Has to be called when the user has brought components of the design up to date. All designs follow the
 /// newest versions, so Undo can't bring the former ones back, and mustn't take back an earlier step in this
 /// tab instead. What was changed by editing this design in place can still be undone where that was done.

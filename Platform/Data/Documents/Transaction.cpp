@@ -99,6 +99,7 @@ public:
     }
     /// Whether undoing the steps since the last save would bring back the saved state.
     bool isExplained() const { return savedAt_ && document_.changeCount() == explained_; }
+    bool isUnsaved(const Step& step) const { return !savedAt_ || step.id() > *savedAt_; }
     int viewSavedAt() const { return viewSavedAt_; }
     void viewSavedAt(int step) { viewSavedAt_ = step; }
 
@@ -426,6 +427,19 @@ Document& StepOrder::documentOf(const Transaction& step) {
 bool StepOrder::isReachedFrom(const Document& design, const Transaction& step) {
     const auto& known = static_cast<const Step&>(step);
     return known.place.get() == &design || (&documentOf(step) == &design && !known.isEnded);
+}
+
+bool StepOrder::isChangedInside(const Document& design, const Document& other) {
+    const History& history = History::of(design.transactionMgr());
+    const auto hasStep = [&](const Changes& steps, bool isUnsaved) {
+        return std::ranges::any_of(steps, [&](const auto& change) {
+            const auto& step = static_cast<const Step&>(*change->transaction());
+            return step.place.get() == &other && history.isUnsaved(step) == isUnsaved;
+        });
+    };
+    // To undo a saved step is a change, too.
+    return design.isDirty() &&
+           (hasStep(history.doneChanges(), true) || hasStep(history.undoneChanges(), false));
 }
 
 void StepOrder::end(const Document& design) {

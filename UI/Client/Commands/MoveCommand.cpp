@@ -6,6 +6,7 @@
 #include "UI/Client/Canvas/SnapAndGridManager.h"
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/CommandTranscript.h"
+#include "UI/Client/Framework/FunctionCommand.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Framework/StepwiseChanges.h"
@@ -254,11 +255,8 @@ private:
     bool onIsEIPSupported() const override { return false; }
     bool onAddToContextMenu(const CommandContext*) const override { return true; }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        // A script would move the component that is edited in place, not what it has selected in that.
-        if (const Ks::IString why = whyItWaits(); !why.empty()) {
-            cacheCommandStatus(Ks::StatusCode::makeError(why, "EDITED_IN_PLACE"));
+        if (isRefusedInPlace(*this))
             return nullptr;
-        }
         const Ks::ObjectPath component = selectedComponent(context);
         if (component.isEmpty()) {
             cacheCommandStatus(Ks::StatusCode::makeError(

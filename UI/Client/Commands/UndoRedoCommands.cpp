@@ -139,20 +139,35 @@ protected:
     }
 
 private:
+    /// Also tells what the next Undo or Redo does, since that leaves out all steps in the same design.
     Ks::IString heldBackText(const Ks::Transaction& step) const {
-        const Ks::IString text =
-            isUndo_ ? ClientCommands::text(
-                          "UndoHeldBack",
-                          "\"%1%\" changed %2%, which was changed again in another tab. Open %2% and "
-                          "undo the later change first. If you choose Undo again here, \"%1%\" is "
-                          "left out.")
-                    : ClientCommands::text(
-                          "RedoHeldBack",
-                          "\"%1%\" changed %2%, where more was undone in another tab. Open %2% and "
-                          "redo that first. If you choose Redo again here, \"%1%\" is left out.");
-        return (boost::wformat(text) % step.userName() %
-                Ks::DesignStates::get()->shownName(Ks::StepOrder::documentOf(step)))
-            .str();
+        const auto place = [](const Ks::Transaction& of) {
+            return Ks::DesignStates::get()->shownName(Ks::StepOrder::documentOf(of));
+        };
+        const Ks::IString reason =
+            isUndo_ ? ClientCommands::text("UndoHeldBack",
+                                           "\"%1%\" changed %2%, which was changed again in another tab. "
+                                           "Open %2% and undo the later change first. ")
+                    : ClientCommands::text("RedoHeldBack",
+                                           "\"%1%\" changed %2%, where more was undone in another tab. Open "
+                                           "%2% and redo that first. ");
+        const Ks::IString text = (boost::wformat(reason) % step.userName() % place(step)).str();
+        const auto others = UndoRedoCmdDef::steps(assetSession(), isUndo_);
+        if (others.empty())
+            return text +
+                   (isUndo_
+                        ? ClientCommands::text("UndoNothingElse", "Until then, nothing can be undone here.")
+                        : ClientCommands::text("RedoNothingElse", "Until then, nothing can be redone here."));
+        const Ks::IString next =
+            isUndo_ ? ClientCommands::text("UndoSkips",
+                                           "If you choose Undo again here, all changes to %1% are left out, "
+                                           "and the next one to be undone is \"%2%\" in %3%.")
+                    : ClientCommands::text("RedoSkips",
+                                           "If you choose Redo again here, all changes to %1% are left out, "
+                                           "and the next one to be redone is \"%2%\" in %3%.");
+        return text +
+               (boost::wformat(next) % place(step) % others.front()->userName() % place(*others.front()))
+                   .str();
     }
 
     const bool isUndo_;

@@ -4,6 +4,16 @@
 
 namespace Ku {
 
+/// Whether a command for the outer design doesn't run, since a component is edited in place. Definitions ask
+/// this before they make a command, since scripts run it without checking whether it is available. The caller
+/// gets the reason.
+inline bool isRefusedInPlace(CommandDefinition& definition) {
+    const Ks::IString why = definition.whyItWaits();
+    if (!why.empty())
+        definition.cacheCommandStatus(Ks::StatusCode::makeError(why, "EDITED_IN_PLACE"));
+    return !why.empty();
+}
+
 /// A command made of two functions: one tells whether it can be used, the other one runs it.
 class FunctionCommandDefinition : public CommandDefinition {
 public:
@@ -22,7 +32,7 @@ protected:
                condition_(context ? *context : CommandContext::activeContext(CommandContext::menu));
     }
     std::unique_ptr<CommandBase> onCreateCommand(const CommandContext& context) override {
-        return std::make_unique<FunctionCommand>(this, context, action_);
+        return isRefusedInPlace(*this) ? nullptr : std::make_unique<FunctionCommand>(this, context, action_);
     }
 
 private:

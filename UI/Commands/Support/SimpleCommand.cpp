@@ -1,5 +1,7 @@
 #include "UI/Commands/Support/SimpleCommand.h"
 
+#include "UI/Client/Framework/FunctionCommand.h"
+
 namespace Ku::Commands {
 
 namespace {
@@ -64,7 +66,9 @@ bool SimpleCommand::onAddToContextMenu(const CommandContext* context) const {
 }
 
 std::unique_ptr<CommandBase> SimpleCommand::onCreateCommand(const CommandContext& context) {
-    return declaration_.run ? std::make_unique<DeclaredCommand>(this, context, declaration_) : nullptr;
+    return declaration_.run && !isRefusedInPlace(*this)
+               ? std::make_unique<DeclaredCommand>(this, context, declaration_)
+               : nullptr;
 }
 
 SimpleCommands::SimpleCommands(std::initializer_list<Row> rows) {

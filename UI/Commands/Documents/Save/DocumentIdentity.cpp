@@ -2,11 +2,14 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 
 namespace Ku::Commands::Utils {
@@ -46,10 +49,51 @@ void DocumentIdentity::giveUpRefusedSaves() const {
         Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(path_));
 }
 
+void DocumentIdentity::keepForHolders() {
+    for (Ks::Document* const open : Ks::DocumentMgr::get()->openDocuments()) {
+        if (open != document_.get() && Ks::StepOrder::isChangedInside(*document_, *open) &&
+            std::ranges::count(Ks::Utility::getTopologicallySortedChildren(open, false), document_.get()) &&
+            (!changedInside_ || document_->contextDocumentForRWOpen().get() == open))
+            changedInside_ = open;
+    }
+    if (!changedInside_ || !onDisk_ || isRecovered_ ||
+        Ks::Utility::isDocumentSavable(document_.get()) != Ks::Utility::UnsavableReason::none)
+        return;
+    changes_ = std::make_unique<Ks::TemporaryFile>(Ks::ToHString(document_->documentType()->extension()));
+    // If this fails, the other designs show the stored state.
+    if (Ks::Status ignored; !document_->saveCopyAs(Ks::ToIString(changes_->path()), ignored))
+        changes_.reset();
+}
+
+/// Opens the design again as it was before Save As, as a component with unsaved changes.
+void DocumentIdentity::openChanged() const {
+    Ks::Status ignored;
+    const Ks::StrongRef<Ks::Document> original =
+        Ks::DesignFile::load(Ks::ToIString(changes_->path()), !document_->isNoGraphics(), ignored);
+    if (!original)
+        return;
+    original->identifier(identifier_);
+    original->path(path_);
+    original->setDocumentNameSilently(name_);
+    original->url(url_);
+    original->base(base_);
+    original->onDisk(true);
+    original->isNoUI(true);
+    original->openedForReference(true);
+    original->contextDocumentForRWOpen(changedInside_);
+    Ks::DocumentMgr::get()->addNew(original);
+    Ks::DocumentEvent event(original.get(), Ks::Event::after);
+    Ks::DocumentEventSource::get()->fireDocumentHalfOpened(event);
+    original->linkMgr()->resolve(ignored);
+    original->markChange();
+}
+
 void DocumentIdentity::reopenForHolders() const {
     const auto leadsToItem = [&](const auto& link) { return link->lineageId() == lineageId_; };
-    if (!isRecovered_ && isCloud_ &&
-        std::ranges::any_of(Ks::LinkUsers::linksTo(document_.get()), leadsToItem))
+    const bool isShown = std::ranges::any_of(Ks::LinkUsers::linksTo(document_.get()), leadsToItem);
+    if (isShown && changes_)
+        openChanged();
+    else if (isShown && !isRecovered_ && isCloud_)
         Ks::DocumentMgr::get()->openStored(path_, url_, base_, document_->isNoGraphics());
     Utils::reopenForHolders(document_.get(), lineageId_);
 }

@@ -156,7 +156,9 @@ OpCode saveInPlace(Ks::Document* document, SaveOptions options, Ks::Status& stat
 
 /// Asks for the place of a new item, and saves the first version there.
 OpCode saveAsNew(Ks::Document* document, const SaveOptions& options, Ks::Status& status) {
-    const DocumentIdentity before(document);
+    DocumentIdentity before(document);
+    if (options.kind == SaveKind::asNewItem)
+        before.keepForHolders();
     const OpCode result = querySaveNewDocument(document, options, /*offerDontSave=*/false, status);
     if (result != OpCode::done)
         return result;

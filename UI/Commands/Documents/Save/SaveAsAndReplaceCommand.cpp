@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/AssetSession.h"
@@ -126,10 +127,15 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     status += replaced;
     if (replaced.isError())
         return;
-    // As after Save As, unsaved changes belong to the copy only. The original returns to its stored state,
-    // which the remaining components show.
+    if (!original->isDirty() || !original->openedForReference())
+        return;
+    // The designs that still show the original keep its unsaved changes, and save them.
+    Ks::Document* const holder = Ks::Utility::topLevelOf(original.get(), false);
+    if (holder != original.get())
+        return original->contextDocumentForRWOpen(holder);
+    // Otherwise these changes belong to the copy only.
     const Utils::DocumentIdentity before(original.get());
-    if (original->isDirty() && original->openedForReference() && original->close()) {
+    if (original->close()) {
         Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(original->path()));
         before.reopenForHolders();
     }

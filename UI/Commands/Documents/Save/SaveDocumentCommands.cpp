@@ -375,7 +375,9 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
         saved->description(Utils::defaultDescriptionText());
     const bool isCopy = document.isOnDisk() && document.path() != path && !isInProject(path);
     const bool leavesProject = isCopy && document.isCloud();
-    const Utils::DocumentIdentity before(&document);
+    Utils::DocumentIdentity before(&document);
+    if (isCopy)
+        before.keepForHolders();
     Ks::DesignFile::paintBetweenSteps(document);
     for (int i = 0; i < document.assets(); ++i)
         document.asset(i)->markDirty(true);

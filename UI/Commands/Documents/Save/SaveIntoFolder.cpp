@@ -288,7 +288,9 @@ bool DocumentUtils::saveDocumentAs(NewItem item, Ks::Status& status) {
         item.options, [](const Ks::IString& option) { return option.starts_with(L"converts:"); });
     if (item.saveAs && !mayBeIn(document, item.folder, status))
         return false;
-    const DocumentIdentity before(document);
+    DocumentIdentity before(document);
+    if (item.saveAs)
+        before.keepForHolders();
     document->identifier(boost::uuids::random_generator()());
     document->clearPath();
     // A new item has no newer version, and isn't a configuration of another design.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Base/Files.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/ProductData.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
@@ -97,6 +98,9 @@ public:
     /// Has to be called after the document was saved elsewhere. Discards saves that its former project has
     /// refused, if the new design contains them. A recovery copy can be older than these saves.
     void giveUpRefusedSaves() const;
+    /// Has to be called before Save As. If the user has changed the design inside another open one, that
+    /// keeps the changes and saves them with its next save.
+    void keepForHolders();
     /// Has to be called after Save As. Open designs that have shown the former item show it again, in the
     /// same version, and not the copy.
     void reopenForHolders() const;
@@ -106,6 +110,8 @@ public:
     bool hadChanges() const { return hadChanges_; }
 
 private:
+    void openChanged() const;
+
     const Ks::StrongRef<Ks::Document> document_;
     const boost::uuids::uuid identifier_;
     const Ks::IString path_, name_, url_, lineageUrl_, lineageId_, partNumber_, folderUrn_, projectId_;
@@ -115,6 +121,9 @@ private:
     const Ks::ProductData::Numbering numbering_;
     /// The links that followed the newest versions before the save, with the versions that they led to.
     std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::IString>> following_;
+    /// The open design inside which the user has changed this one, and a file with these changes.
+    Ks::PassiveRef<Ks::Document> changedInside_;
+    std::unique_ptr<Ks::TemporaryFile> changes_;
 };
 
 /// Open designs that show this document as the item with that lineage open the item again.

@@ -182,8 +182,9 @@ TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows
         run(insertNut);
         run("Commands.Start EndEditInPlaceCmd");
     };
-    const auto saysWhere = [](const char* command) {
-        return attempt(command).message.find(L"Arm") != Ks::IString::npos;
+    const auto says = [](const char* command, const char* text) {
+        EXPECT_THAT(ToHString(attempt(command).message),
+                    testing::AllOf(testing::HasSubstr("Open Arm"), testing::HasSubstr(text)));
     };
     activate(arm);
     run(insertNut);
@@ -193,7 +194,7 @@ TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows
     activate(arm);
     run(insertNut);
     activate(rig);
-    EXPECT_TRUE(saysWhere("Commands.Start UndoCommand"));
+    says("Commands.Start UndoCommand", "the next one to be undone is \"Insert Nut\" in Rig");
     EXPECT_EQ(parts(), Parts(2, 3)) << "nothing is undone unasked";
     run("Commands.Start UndoCommand");
     EXPECT_EQ(parts(), Parts(1, 3)) << "the older step of this tab";
@@ -210,7 +211,7 @@ TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows
     run("Commands.Start UndoCommand");
     activate(rig);
     run("Commands.Start RedoCommand");
-    EXPECT_TRUE(saysWhere("Commands.Start RedoCommand"));
+    says("Commands.Start RedoCommand", "nothing can be redone here");
     EXPECT_EQ(parts(), Parts(2, 0));
     EXPECT_FALSE(isOffered(L"RedoCommand")) << "nothing else was undone here";
 
@@ -218,7 +219,7 @@ TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows
     activate(arm);
     run(insertNut);
     activate(rig);
-    EXPECT_TRUE(saysWhere("Commands.Start UndoCommand")) << "after a new step, the user is told again";
+    says("Commands.Start UndoCommand", "Insert Nut");  // after a new step, the user is told again
 }
 
 TEST_F(EditInPlace, LastsAsLongAsTheAssemblyShowsTheComponentInItsPlace) {
@@ -233,13 +234,11 @@ TEST_F(EditInPlace, LastsAsLongAsTheAssemblyShowsTheComponentInItsPlace) {
     run("Commands.Start UndoCommand");
     EXPECT_FALSE(isOffered(L"EndEditInPlaceCmd"));
     run("Commands.Start RedoCommand");
+    EXPECT_FALSE(isOffered(L"EndEditInPlaceCmd"))
+        << "the component is back, but the user has left its editing";
     insert(nut);
-    EXPECT_EQ(root(arm)->instances().size(), 1u) << "the component is back, and with it the editing";
-    run("Commands.Start UndoCommand");
-    run("Commands.Start UndoCommand");
-    insert(nut);
-    EXPECT_EQ(root(arm)->instances().size(), 0u) << "the user would not see what he has inserted";
-    EXPECT_EQ(root(hall)->instances().size(), 1u);
+    EXPECT_EQ(root(arm)->instances().size(), 0u);
+    EXPECT_EQ(root(hall)->instances().size(), 2u);
 }
 
 TEST_F(EditInPlace, TheBrowserRenamesANewComponentUntilItIsSaved) {
@@ -333,11 +332,22 @@ TEST_F(EditInPlace, AMoveThatWasSavedWithAnAssemblyCanNotBeCancelled) {
     EXPECT_FALSE(arm->isDirty());
 }
 
-TEST_F(EditInPlace, AScriptCanNotMoveTheEditedComponentByAnObjectInIt) {
+TEST_F(EditInPlace, AScriptCanNotChangeTheOuterDesignEither) {
+    const Ks::ObjectPath edited(instance), inside = edited.child(root(arm)->bodies().front());
+    run("Selections.Set " + edited.toString());
+    run("KuCommands.CutCmd");
     startEditing();
-    run("Selections.Set " + Ks::ObjectPath(instance).child(root(arm)->bodies().front()).toString());
-    EXPECT_THAT(ToHString(attempt("Commands.Start MoveCommand").message),
-                testing::HasSubstr("Finish Edit in Place first"));
+    for (const auto& [command, selected] : {std::pair("MoveCommand", inside),
+                                            {"DeleteCommand", edited},
+                                            {"CutCommand", edited},
+                                            {"PasteCommand", edited},
+                                            {"SaveAsAndReplaceCommand", edited}}) {
+        run("Selections.Set " + selected.toString());
+        EXPECT_THAT(ToHString(attempt(HString("Commands.Start ") + command).message),
+                    testing::HasSubstr("Finish Edit in Place first"))
+            << command;
+    }
+    EXPECT_EQ(root(rig)->instances().size(), 1u);
 }
 
 TEST_F(EditInPlace, WhatIsOnlyHiddenIsNotSavedByItself) {

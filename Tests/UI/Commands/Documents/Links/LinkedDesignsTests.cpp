@@ -1618,6 +1618,21 @@ TEST_F(LinkedDesignsTest, UndoBringsBackANewComponentThatWasSavedAfterItsRemoval
     EXPECT_EQ(service.usedBy(item("Peg", home).id).size(), 1u);
 }
 
+TEST_F(LinkedDesignsTest, ANewComponentThatIsSavedWithACopyIsAlsoFoundByTheOriginal) {
+    Document* const inner = design("Inner");
+    Document* const outer = design("Outer", {inner});
+    const StrongRef<Document> peg = LinkedDesigns::createInPlace(*inner, L"Peg", inner->parentFolderUrn());
+    addBody(peg.get(), L"Rod", 2);
+    activate(outer);
+    run("Selections.Set " + ObjectPath(root(outer)->instances().at(0)).toString());
+    run("Test.Dialog editName Variant");
+    click({L"SaveButton"});
+    run("Commands.Start SaveAsAndReplaceCommand");
+    const HString id = save(inner);
+    closeAll();
+    EXPECT_TRUE(root(open(id))->instances().at(0)->linkInfo()->toDocument());
+}
+
 TEST_F(LinkedDesignsTest, NewComponentsWithTheNameOfAnotherDesignGetNumbers) {
     design("Pin");
     Document* const holder = design("Holder");
@@ -1771,6 +1786,30 @@ TEST_F(LinkedDesignsTest, ANewFileGetsTheComponentsWhoseDiskWasRemoved) {
     }
 }
 
+TEST_F(LinkedDesignsTest, AllAssembliesFollowAPartThatWasSavedElsewhereAfterItsFolderHadGone) {
+    namespace fs = std::filesystem;
+    const auto place = Tests::newFolder(), gone = place / "Gone", other = place / "B/Other.v3d";
+    for (const char* folder : {"Gone", "A", "B"})
+        fs::create_directory(place / folder);
+    addBody(newDesign(L"Pin"), L"Block", 1);
+    run("Document.Save \"" + (gone / "Pin.v3d").string() + '"');
+    closeAll();
+    for (const fs::path& assembly : {other, place / "A/Rig.v3d"}) {
+        newDesign(L"Untitled");
+        run("Commands.Start VeltraImportCommand path string::" + (gone / "Pin.v3d").string());
+        run("Document.Save \"" + assembly.string() + '"');
+    }
+    fs::remove_all(gone);
+    run("Document.SaveAs \"" + (place / "A/Copy.v3d").string() + '"');
+    Document* const open = documents->document(other);
+    EXPECT_TRUE(open->isDirty()) << "its file still leads to the folder that has gone";
+    activate(open);
+    run("Document.Save");
+    closeAll();
+    run("Document.Open \"" + other.string() + '"');
+    EXPECT_EQ(root(shown())->instances().at(0)->targetComponent()->bodies().size(), 1u);
+}
+
 TEST_F(LinkedDesignsTest, ComponentsThatWereMovedTogetherAreFoundWithOneOfThem) {
     namespace fs = std::filesystem;
     const auto folder = Tests::newFolder(), assembly = folder / "Rig/Rig.v3d";
@@ -1894,7 +1933,7 @@ TEST_F(LinkedDesignsTest, EditInPlaceGoesOnInAComponentWhoseTabIsClosed) {
         << "the component has unsaved changes, so Save As must ask about them";
 }
 
-TEST_F(LinkedDesignsTest, EditInPlaceGoesOnWhenItsComponentComesBack) {
+TEST_F(LinkedDesignsTest, EditInPlaceEndsWhenItsComponentIsRemoved) {
     Document* const pin = design("Pin");
     Document* const bolt = design("Bolt");
     Document* const holder = design("Holder");
@@ -1911,8 +1950,7 @@ TEST_F(LinkedDesignsTest, EditInPlaceGoesOnWhenItsComponentComesBack) {
     ASSERT_TRUE(holder->transactionMgr()->undo());
     EXPECT_FALSE(notice(L"editInPlace") || EIPMgr::get()->isEditInPlaceSessionActive(holder));
     ASSERT_TRUE(holder->transactionMgr()->redo());
-    EXPECT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(holder));
-    EXPECT_TRUE(notice(L"editInPlace")) << "without the notice, the user doesn't see how to finish";
+    EXPECT_FALSE(notice(L"editInPlace") || EIPMgr::get()->isEditInPlaceSessionActive(holder));
 
     ASSERT_TRUE(holder->transactionMgr()->undo());
     EIPMgr::get()->startEditInPlace(holder, other, status);

@@ -196,6 +196,37 @@ INSTANTIATE_TEST_SUITE_P(
                     Course{"online along named colleague", Course::usersWithNotice},
                     Course{"online named colleague restart", Course::usersWithNotice}));
 
+TEST_F(SavedTogether, DesignsThatStillShowAReplacedComponentKeepItsChanges) {
+    pin->close();
+    const StrongRef<Document> part = pin;
+    const ObjectPath replaced(root(rig)->instances().at(0));
+    activate(rig);
+    Status status;
+    EIPMgr::get()->startEditInPlace(rig, replaced, status);
+    addBody(pin, L"Rod", 2);
+    EIPMgr::get()->endEditInPlace(rig);
+    run("Selections.Set " + replaced.toString());
+    run("Test.Dialog editName Variant");
+    click({L"SaveButton"});
+    run("Commands.Start SaveAsAndReplaceCommand");
+    rig->close();
+    EXPECT_TRUE(part->isOpen() && part->isDirty()) << "only the other assembly shows these changes by now";
+    save(top);
+    EXPECT_EQ(bodies(pinId), 2);
+}
+
+TEST_F(SavedTogether, AnAssemblyKeepsWhatWasChangedInItThoughTheComponentIsSavedAsAnotherDesign) {
+    changeInPlace(pin, false);
+    activate(pin);
+    run("Test.Dialog editName Variant");
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    EXPECT_EQ(pin->documentName(), L"Variant");
+    EXPECT_EQ(root(pin)->bodies().size(), 2u);
+    save(top);
+    EXPECT_EQ(bodies(pinId), 2);
+}
+
 TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChanges) {
     run("Store.Answers slow 60000 upload");
     changeInPlace(pin);
