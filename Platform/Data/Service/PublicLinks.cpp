@@ -11,8 +11,9 @@
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DistinctNames.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/GuardedServer.h"
-#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/LocalServiceData.h"
 
 #include <QtCore/QRandomGenerator>
 
@@ -52,6 +53,9 @@ bool mayShare(const Item& item) {
 /// Whether the user may share a component with its assembly, whose link also gives visitors the component.
 /// Everybody has the samples.
 bool isShareable(const Item& item) {
+    // Nobody can edit a configuration itself, so the rights on its configured design count.
+    if (const auto design = service().item(configuredDesignOf(item.folderId)))
+        return isShareable(*design);
     const bool isSample = service().project(item.projectId).value_or(Project()).isSample();
     return service().role(item.folderId) >= (isSample ? Role::reader : Role::editor);
 }

@@ -334,6 +334,17 @@ TEST_F(Sharing, ALinkStaysWithADesignThatAColleagueConverts) {
     EXPECT_THAT(visit(url, "sesame").getData(), HasSubstr("<h1>Bracket &lt;b&gt;<"));
 }
 
+TEST_F(Sharing, AnAssemblyWithAConfigurationCanBeSharedByWhoMayEditIt) {
+    Document* const frame = design("Frame", {bracket});
+    run("Store.Colleague convert \"Bracket <b>\"");
+    const HString url = ask("createPublicLink", frame, "{}")["url"].asHString();
+    EXPECT_EQ(visit(url + "/download").getCode(), 200);
+    run("Store.Colleague move \"Bracket <b>\" Closed");
+    run("Store.Colleague folderRole \"Bracket <b>\" reader");
+    EXPECT_EQ(visit(url + "/download").getCode(), 409);
+    EXPECT_EQ(ask("createPublicLink", frame, "{}")["error_reason"].asHString(), "ERROR_NO_FULLACCESS");
+}
+
 TEST_F(Sharing, WhoMayNotShareIsToldSo) {
     EXPECT_FALSE(
         ask("getPublicLinkStatus", bracket, {}, ServiceServer::get()->address() + "/api/hubs").isValid());
