@@ -570,6 +570,25 @@ TEST_F(LocalServiceTest, AColleagueComesWithTextCommands) {
     EXPECT_EQ(service.item(item)->extension, "v3d");
 }
 
+TEST_F(LocalServiceTest, TheColleagueHasTheRoleThatTheTeamHasGivenHer) {
+    add("Bracket", "one");
+    const auto code = [](const wchar_t* line) { return TextCommandMgr::get()->executeCommand(line).code; };
+    const auto save = [&] { return code(L"Store.Colleague save Bracket thinner"); };
+    EXPECT_EQ(save(), 0);
+    const HString robin = "robin";
+    ASSERT_TRUE(service.setMember(project.id, {robin, Store::Role::reader}).isOk());
+    EXPECT_NE(save(), 0);
+    EXPECT_EQ(code(L"Store.Colleague open Bracket"), 0);
+    for (const HString& place : {project.id, hub.id}) {
+        for (const HString& each : {project.id, hub.id})
+            ASSERT_TRUE(service.setMember(each, {robin, Store::Role::editor}).isOk());
+        EXPECT_EQ(save(), 0);
+        ASSERT_TRUE(service.removeMember(place, robin).isOk());
+        EXPECT_THAT(ToHString(TextCommandMgr::get()->executeCommand(L"Store.Colleague open Bracket").message),
+                    testing::HasSubstr("she was removed"));
+    }
+}
+
 TEST_F(LocalServiceTest, PublicLinksCheckTheirPassword) {
     Store::PublicLink link;
     link.versionId = add("Bracket", "one").id;
