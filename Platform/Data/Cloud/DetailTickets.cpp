@@ -44,9 +44,11 @@ Status whyHidden(const HString& id) {
 
 std::filesystem::path pictureOf(const HString& id) {
     const auto& store = *CloudService::CloudFileStore::get();
-    if (!Store::isVersionId(id))
-        return store.thumbnail(id);
-    const auto item = visibleItem(Store::lineageOfVersion(id));
+    const auto item = visibleItem(Store::lineageOf(id));
+    if (!Store::isVersionId(id)) {
+        // The service doesn't know designs that wait for their first upload.
+        return item || !service().item(id) ? store.thumbnail(id) : std::filesystem::path();
+    }
     if (!item)
         return {};
     std::filesystem::path picture = service().thumbnail(id);

@@ -41,9 +41,13 @@ LocalService& service() {
 bool isLost(const CloudFile& cached) {
     if (!cached.isReady())
         return false;
-    if (const auto version = service().version(cached.versionUrn))
-        return !cached.content.empty() && cached.content != version->content;
     const auto item = service().item(cached.lineageUrn);
+    if (const auto version = service().version(cached.versionUrn)) {
+        // Each data folder gets its own files of the samples, which nobody can change.
+        const auto project = item ? service().project(item->projectId) : std::nullopt;
+        return !cached.content.empty() && cached.content != version->content &&
+               !(project && project->isSample());
+    }
     return !item || item->tipVersion < cached.versionNumber;
 }
 

@@ -109,8 +109,10 @@ private:
             return StatusCode::makeError(
                 StringTable::getLocalizedString("LocalService", "NotFound", "This no longer exists."));
         std::ranges::copy(service_.items(folder), std::back_inserter(items_));
-        for (const Store::Folder& inner : service_.folders(folder))
-            collect(inner.id);
+        for (const Store::Folder& inner : service_.folders(folder)) {
+            if (service_.role(inner.id) != Store::Role::none)
+                collect(inner.id);
+        }
         return {};
     }
 

@@ -3,7 +3,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
-#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/LocalServiceData.h"
 
 // A colleague who works in the same projects, for trying out collaboration. The first text command that needs
 // her creates her account.
@@ -36,7 +36,22 @@ Status answerInvitations(bool accept) {
     return status;
 }
 
-/// Creates the colleague with a team of her own, and makes her an editor in the local user's teams.
+/// Makes the colleague an editor of a hub or project when she first needs it. After that, her role is what
+/// the team's administrators have decided, also if they have removed her.
+Status introduce(const HString& placeId) {
+    return makeChange([&](Store::Change& change) {
+        const HString note = "colleague in " + placeId;
+        if (change.db.value<int>("SELECT 1 FROM settings WHERE name = ?", note))
+            return;
+        change.db.run("INSERT INTO settings VALUES(?, '')", note);
+        if (change.db.value<int>("SELECT 1 FROM members WHERE place = ? AND user = ?", placeId, colleagueId))
+            return;
+        if (const Status added = service().setMember(placeId, {colleagueId, Role::editor}); added.isError())
+            throw Refusal(added);
+    });
+}
+
+/// Creates the colleague with a team of her own, and introduces her to the local user's teams.
 Status meetColleague(Hub& ownHub) {
     Status status = saveColleague();
     const LocalServiceActor localUser(service().localUserId());
@@ -45,10 +60,10 @@ Status meetColleague(Hub& ownHub) {
         // has it herself.
         if (hub.ownerId == colleagueId || service().role(hub.id) != Role::administrator)
             continue;
-        status += service().setMember(hub.id, {colleagueId, Role::editor});
+        status += introduce(hub.id);
         for (const Project& project : service().projects(hub.id)) {
             if (!project.isSample() && !project.archived)
-                status += service().setMember(project.id, {colleagueId, Role::editor});
+                status += introduce(project.id);
         }
     }
     const LocalServiceActor colleague(colleagueId);
@@ -244,12 +259,16 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
         return service().removeMember(hub.id, service().localUserId());
     if (!item)
         return StatusCode::makeError(L"There is no file \"" + ToIString(itemName) + L"\"", "NOT_FOUND");
+    if (what == "close")
+        return close(*item);
+    if (service().role(item->folderId) == Role::none)
+        return StatusCode::makeError(
+            L"The colleague has no access to this file, since she was removed. Invite her again.",
+            "NO_PERMISSION");
     if (what == "role" || what == "folderRole")
         return changeRole(*item, text, what == "folderRole");
     if (what == "open")
         return service().use(item->id, true);
-    if (what == "close")
-        return close(*item);
     if (what == "save")
         return save(*item, {.description = text});
     if (what == "type")

@@ -92,6 +92,9 @@ public:
     }
     /// Throws a refusal if the user's role at this place is lower than `role`.
     void allow(const HString& placeId, Role role);
+    /// Throws a refusal if the user may not change one of these folders, which are all in this project. They
+    /// may be in the trash.
+    void allowAll(const std::vector<HString>& folderIds, const HString& projectId);
     /// Throws a refusal if the item is locked or another user has reserved it.
     void allowWork(const HString& itemId);
     /// Throws a refusal if the item is locked. Nobody can rename, move or delete it then.

@@ -129,6 +129,19 @@ void Change::allow(const HString& placeId, Role role) {
                        "for it, or choose another place."));
 }
 
+void Change::allowAll(const std::vector<HString>& folderIds, const HString& projectId) {
+    if (roleAt(db, userId, projectId) == Role::administrator)
+        return;
+    for (const HString& id : folderIds) {
+        if (db.value<int>("SELECT 1 FROM folderRoles WHERE folder = ? AND user = ? AND role < ?", id, userId,
+                          Role::editor))
+            throw Refusal("NO_PERMISSION",
+                          text("NoPermissionInside",
+                               "You don't have permission to change everything in this folder. Ask the "
+                               "project's administrator for it."));
+    }
+}
+
 HString Store::checkedName(const HString& name) {
     const HString usual = usualName(name);
     if (usual.empty())
@@ -485,6 +498,7 @@ Status LocalService::moveFolder(const HString& id, const HString& parentId) {
             throw Refusal("INVALID_NAME", text("MoveIntoItself",
                                                "A folder can't be moved into itself. Choose another "
                                                "place."));
+        change.allowAll(inside, folder.projectId);
         change.refuseLockedIn(inside);
         const HString former = std::exchange(folder.parentId, parentId);
         folder.name = freeFolderName(change, folder, parentId);
@@ -518,6 +532,7 @@ Status LocalService::trashFolder(const HString& id, bool trashed) {
         const int from = trashed ? 0 : 2;
         const int to = trashed ? 2 : 0;
         const auto inside = change.db.values<HString>(subtree("WHERE trashed = ?"), id, from);
+        change.allowAll(inside, folder.projectId);
         change.refuseLockedIn(inside);
         for (const HString& each : inside) {
             change.db.run("UPDATE folders SET trashed = ? WHERE id = ?", to, each);

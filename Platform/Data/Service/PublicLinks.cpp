@@ -11,8 +11,9 @@
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DistinctNames.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/GuardedServer.h"
-#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/LocalServiceData.h"
 
 #include <QtCore/QRandomGenerator>
 
@@ -52,6 +53,9 @@ bool mayShare(const Item& item) {
 /// Whether the user may share a component with its assembly, whose link also gives visitors the component.
 /// Everybody has the samples.
 bool isShareable(const Item& item) {
+    // Nobody can edit a configuration itself, so the rights on its configured design count.
+    if (const auto design = service().item(configuredDesignOf(item.folderId)))
+        return isShareable(*design);
     const bool isSample = service().project(item.projectId).value_or(Project()).isSample();
     return service().role(item.folderId) >= (isSample ? Role::reader : Role::editor);
 }
@@ -69,6 +73,34 @@ bool addReferences(const Item& item, std::map<HString, Item>& all) {
             sharesAll &= isShareable(*used) && addReferences(*used, all);
     }
     return sharesAll;
+}
+
+/// Whether the link's owner has allowed downloads with all these designs. Links from before this was stored
+/// allow everything.
+bool allowsDownload(const PublicLink& link, const std::map<HString, Item>& designs) {
+    bool allows = false;
+    makeChange([&](Store::Change& change) {
+        const auto allowed =
+            change.db.values<HString>("SELECT item FROM linkDesigns WHERE link = ?", link.id);
+        const std::set<HString> known(allowed.begin(), allowed.end());
+        allows = known.empty() || std::ranges::all_of(designs, [&](const auto& design) {
+                     return known.contains(design.first);
+                 });
+    });
+    return allows;
+}
+
+/// The file's link, which shows the newest version. Its owner has agreed only to downloads of what the file
+/// contained then. If designs were inserted since, or the file became a configured design, downloads are off
+/// until he allows them again.
+std::optional<PublicLink> linkOf(const Item& item) {
+    auto link = service().publicLink(keyOf(item));
+    if (link && link->downloadEnabled) {
+        std::map<HString, Item> shown{{item.id, item}};
+        addReferences(item, shown);
+        link->downloadEnabled = allowsDownload(*link, shown);
+    }
+    return link;
 }
 
 // ---- what the user has decided
@@ -117,6 +149,22 @@ void tellOfRevived() {
          .message = text("LinksRevived",
                          "A backup has brought back links that you had switched off or changed since:") +
                     L" " + names + L". " + text("LinksRevivedAdvice", "Check them with Share File Link.")});
+}
+
+void tellOfWithheld(const Item& item) {
+    const auto text = [](const char* key, const char* english) {
+        return StringTable::getLocalizedString("LocalService", key, english);
+    };
+    CloudService::tellOfCopies(
+        {.type = NotificationInfo::warning,
+         .presentation = NotificationInfo::stickyToast,
+         .id = L"WithheldDownload" + ToIString(item.id),
+         .heading = text("DownloadWithheldTitle", "Public link without download"),
+         .message = Strings::sanitizeName(ToIString(item.name)) + L": " +
+                    text("DownloadWithheld",
+                         "Visitors can't download it any more, since it contains more designs or "
+                         "configurations than when you allowed that. To allow it again, open Share File "
+                         "Link and tick Allow item to be downloaded.")});
 }
 
 // ---- what visitors see
@@ -326,10 +374,13 @@ private:
     void visit(const Request& request, Response& response) {
         const LocalServiceActor owner(service().localUserId());
         const HString version = versionOf(request.matches[1]).value_or("");
-        const auto link = service().publicLink(version);
         const auto item = service().item(lineageOfVersion(version));
-        if (!link || !item || !mayShare(*item) || isSwitchedOff(*item))
+        const auto link = item ? linkOf(*item) : std::nullopt;
+        if (!link || !mayShare(*item) || isSwitchedOff(*item))
             return answerAsEnded(response);
+        if (const auto saved = service().publicLink(version);
+            saved && saved->downloadEnabled && !link->downloadEnabled)
+            tellOfWithheld(*item);
         const HString pass = link->passwordProtected ? passFor(*link, request) : HString();
         if (link->passwordProtected && pass.empty() && isClosed(*link))
             answerWithPage(response, 429, word("Too many wrong passwords"),
@@ -393,14 +444,23 @@ void refuseReferences(Response& response, const std::map<HString, Item>& all) {
     refuseAsGone(response, reasons);
 }
 
-/// Settings that are missing in the request stay unchanged.
-Status save(PublicLink& link, const JSONNode& wanted) {
+/// Settings that are missing in the request stay unchanged. `designs` are those that the user agrees to
+/// share; without any, the former ones stay.
+Status save(PublicLink& link, const JSONNode& wanted, const std::map<HString, Item>& designs) {
     if (Site::get().addressOf(link).empty())
         return StatusCode::makeError(StringTable::getLocalizedString(
             "LocalService", "NoPortForLinks", "This computer can't take visitors now. Try again later."));
     wanted["downloadEnabled"].get(link.downloadEnabled);
     wanted["passwordProtected"].get(link.passwordProtected);
-    return service().savePublicLink(link, wanted["password"].asHString());
+    return makeChange([&](Store::Change& change) {
+        const Status saved = service().savePublicLink(link, wanted["password"].asHString());
+        if (saved.isError())
+            throw Refusal(saved);
+        if (!designs.empty())
+            change.db.run("DELETE FROM linkDesigns WHERE link = ?", link.id);
+        for (const auto& [id, design] : designs)
+            change.db.run("INSERT INTO linkDesigns VALUES(?, ?)", link.id, id);
+    });
 }
 
 /// Answers with the file's link after the change: {"shared", "url", "downloadEnabled", "passwordProtected"}.
@@ -418,19 +478,22 @@ void manage(const Request& request, Response& response) {
     if (isSwitchedOff(*item))
         return refuse(response, 403, "SHARING_DISABLED");
 
-    auto link = service().publicLink(keyOf(*item));
-    if (request.method == "POST") {
-        if (std::map<HString, Item> shown; !addReferences(*item, shown))
+    auto link = linkOf(*item);
+    std::map<HString, Item> shown;
+    if (request.method == "POST" || wanted["downloadEnabled"].asBool()) {
+        if (!addReferences(*item, shown))
             return refuseReferences(response, shown);
         // The user has to agree that visitors get all configurations, since a download always contains them.
         if (item->subType == CloudFileUtility::ConfiguredDesignSubType &&
             !wanted["pimOptions"]["includePIM"].asBool())
             return refuse(response, 400, "PIM_REQUIRED");
-        link = link.value_or(PublicLink{.versionId = keyOf(*item)});
+        shown.try_emplace(item->id, *item);
+        if (request.method == "POST")
+            link = link.value_or(PublicLink{.versionId = keyOf(*item)});
     }
     if (link && request.method != "GET") {
-        const Status status =
-            request.method == "DELETE" ? service().removePublicLink(link->versionId) : save(*link, wanted);
+        const Status status = request.method == "DELETE" ? service().removePublicLink(link->versionId)
+                                                         : save(*link, wanted, shown);
         if (status.isError())
             return refuse(response, 400, "REFUSED", status.toString());
         Site::get().forgetPass(*link);

@@ -50,6 +50,16 @@ TEST_F(AggregatorTest, TellsAClosedFolderFromOneThatHasGone) {
                 testing::StartsWith("This folder no longer exists."));
 }
 
+TEST_F(AggregatorTest, ThePictureOfAClosedFileIsNotGivenOut) {
+    const auto picture = Tests::newFolder() / "picture.png";
+    ASSERT_TRUE(FileUtil::writeFile(picture, "picture").isOk());
+    const HString file = addFile({.folderId = ownFolder(), .name = "Bracket", .thumbnail = picture});
+    const HString ids = R"({"ids": [")" + file + R"(", ")" + Store::versionId(file, 1) + "\"]}";
+    EXPECT_EQ(ask("get_thumbnails", ids).data.objectSize(), 2u);
+    ASSERT_EQ(Tests::run(L"Store.Colleague role Bracket none"), "");
+    EXPECT_EQ(ask("get_thumbnails", ids).data.objectSize(), 0u);
+}
+
 TEST_F(AggregatorTest, ListsWhatPagesShow) {
     const HString project =
         ask("create_project", R"({"name":"Näive \"quoted\" </script>", "force_secret":"true"})")

@@ -418,6 +418,19 @@ TEST_F(Copies, OfAnEarlierProgramVersionAreNotTakenForLostOnes) {
     EXPECT_EQ(told, "");
 }
 
+TEST_F(Copies, OfSamplesAreNotTakenForLostOnes) {
+    lineage = "urn:varn.local:lineage:5a3e0b6c-1c1f-4f6e-9d27-6d0f3a7b1e06";
+    open();
+    // In the data of another computer, the same sample has a file of its own.
+    const fs::path record = fs::path(store->fileById(lineage)->localPath).parent_path() / "item.json";
+    const Ks::JSONNode json = Ks::readJSONFile(record);
+    json["content"] = "another";
+    ASSERT_TRUE(Ks::FileUtil::writeFile(record, json.stringify()).isOk());
+    closeAll();
+    store->authenticate();
+    EXPECT_TRUE(recoveryCopies().empty());
+}
+
 /// Puts the folder of the service, its database or its contents back in all ways, and compares what is on the
 /// disk before and after the next start. The user has to be told of all files that he wouldn't find
 /// otherwise.

@@ -303,6 +303,52 @@ TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
         << "a removed member can join an open project again";
 }
 
+TEST_F(LocalServiceTest, AFolderIsMovedAndDeletedOnlyByWhoMayChangeAllInsideIt) {
+    const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
+    ASSERT_TRUE(service.saveUser(robin).isOk());
+    for (const HString& place : {hub.id, project.id})
+        ASSERT_TRUE(service.setMember(place, {robin.id, Store::Role::editor}).isOk());
+    Store::Folder outer, middle, inner;
+    ASSERT_TRUE(service.createFolder(project.rootFolderId, "Outer", outer).isOk());
+    ASSERT_TRUE(service.createFolder(outer.id, "Middle", middle).isOk());
+    ASSERT_TRUE(service.createFolder(middle.id, "Inner", inner).isOk());
+    Store::Project own;
+    {
+        const LocalServiceActor actor(robin.id);
+        ASSERT_TRUE(service.createProject(hub.id, "Robin's", own).isOk());
+    }
+    const struct {
+        const char* name;
+        std::function<Status()> prepare, act;
+    } acts[] = {
+        {"move", [] { return Status(); }, [&] { return service.moveFolder(outer.id, own.rootFolderId); }},
+        {"move with a deleted folder", [&] { return service.trashFolder(inner.id); },
+         [&] { return service.moveFolder(outer.id, own.rootFolderId); }},
+        {"delete", [] { return Status(); }, [&] { return service.trashFolder(inner.id); }},
+        {"delete around it", [] { return Status(); }, [&] { return service.trashFolder(outer.id); }},
+        {"restore", [&] { return service.trashFolder(inner.id); }, [&] { return Store::restore(inner.id); }},
+        {"restore around it", [&] { return service.trashFolder(outer.id); },
+         [&] { return Store::restore(outer.id); }}};
+    for (const auto role : {Store::Role::none, Store::Role::viewer, Store::Role::editor}) {
+        ASSERT_TRUE(service.setFolderRole(inner.id, robin.id, role).isOk());
+        for (const auto& [name, prepare, act] : acts) {
+            SCOPED_TRACE(name + (" as " + Store::roleName(role)));
+            ASSERT_TRUE(prepare().isOk());
+            Status status;
+            {
+                const LocalServiceActor actor(robin.id);
+                status = act();
+            }
+            EXPECT_EQ(status.isOk(), role == Store::Role::editor);
+            EXPECT_EQ(status.matchingError("NO_PERMISSION"), role != Store::Role::editor);
+            EXPECT_THAT(ToHString(status.toString()), testing::Not(testing::HasSubstr("Inner")));
+            for (const HString& id : {outer.id, inner.id})
+                ASSERT_TRUE(service.trashFolder(id, false).isOk());
+            ASSERT_TRUE(service.moveFolder(outer.id, project.rootFolderId).isOk());
+        }
+    }
+}
+
 TEST_F(LocalServiceTest, ADismissedPersonComesBackOnlyWithANewInvitation) {
     const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
     ASSERT_TRUE(service.saveUser(robin).isOk());
@@ -522,6 +568,25 @@ TEST_F(LocalServiceTest, AColleagueComesWithTextCommands) {
     Tests::run(L"Store.Colleague type Bracket application/vnd.varnholt.step");
     EXPECT_EQ(service.item(item)->mimeType, "application/vnd.varnholt.step");
     EXPECT_EQ(service.item(item)->extension, "v3d");
+}
+
+TEST_F(LocalServiceTest, TheColleagueHasTheRoleThatTheTeamHasGivenHer) {
+    add("Bracket", "one");
+    const auto code = [](const wchar_t* line) { return TextCommandMgr::get()->executeCommand(line).code; };
+    const auto save = [&] { return code(L"Store.Colleague save Bracket thinner"); };
+    EXPECT_EQ(save(), 0);
+    const HString robin = "robin";
+    ASSERT_TRUE(service.setMember(project.id, {robin, Store::Role::reader}).isOk());
+    EXPECT_NE(save(), 0);
+    EXPECT_EQ(code(L"Store.Colleague open Bracket"), 0);
+    for (const HString& place : {project.id, hub.id}) {
+        for (const HString& each : {project.id, hub.id})
+            ASSERT_TRUE(service.setMember(each, {robin, Store::Role::editor}).isOk());
+        EXPECT_EQ(save(), 0);
+        ASSERT_TRUE(service.removeMember(place, robin).isOk());
+        EXPECT_THAT(ToHString(TextCommandMgr::get()->executeCommand(L"Store.Colleague open Bracket").message),
+                    testing::HasSubstr("she was removed"));
+    }
 }
 
 TEST_F(LocalServiceTest, PublicLinksCheckTheirPassword) {

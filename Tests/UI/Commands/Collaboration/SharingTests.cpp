@@ -334,6 +334,53 @@ TEST_F(Sharing, ALinkStaysWithADesignThatAColleagueConverts) {
     EXPECT_THAT(visit(url, "sesame").getData(), HasSubstr("<h1>Bracket &lt;b&gt;<"));
 }
 
+/// The link shows the newest version, which can contain more than the user has agreed to give away.
+TEST_F(Sharing, ADownloadContainsOnlyWhatTheOwnerHasAgreedTo) {
+    Document* const hinge = design("Hinge");
+    Document* const frame = design("Frame", {bracket, hinge});
+    const HString converted = ask("createPublicLink", bracket, "{}")["url"].asHString(),
+                  extended = ask("createPublicLink", frame, "{}")["url"].asHString();
+    const auto download = [](const HString& url) { return visit(url + "/download").getCode(); };
+    addBody(frame, L"Rib", 2);
+    save(frame);
+    EXPECT_EQ(download(extended), 200);
+
+    run("Store.Colleague convert \"Bracket <b>\"");
+    Document* const configured = open(service.search(ownProject().hubId, "Bracket <b>").at(0).id);
+    ASSERT_TRUE(configured);
+    EXPECT_EQ(download(extended), 200) << "the frame still shows only one configuration";
+    query<Comp::ComponentAssetAdapter>(hinge->activeAsset()->adapter())
+        ->insert(design("Pin"), root(hinge), {});
+    save(hinge);
+    for (const auto& [changed, url] : {std::pair(configured, converted), std::pair(frame, extended)}) {
+        SCOPED_TRACE(ToHString(changed->documentName()));
+        EXPECT_THAT(visit(url).getData(), Not(HasSubstr("href")));
+        EXPECT_EQ(download(url), 403);
+        EXPECT_FALSE(ask("getPublicLinkStatus", changed)["downloadEnabled"].asBool(true));
+        ask("updatePublicLink", changed, R"({"passwordProtected": false})");
+        EXPECT_EQ(download(url), 403) << "another setting doesn't allow it";
+        EXPECT_TRUE(
+            ask("updatePublicLink", changed, R"({"downloadEnabled": true})")["downloadEnabled"].asBool());
+        EXPECT_EQ(download(url), 200);
+    }
+    Tests::waitUntil([] {
+        return std::ranges::count_if(NotificationStore::get()->getNotifications(), [](const auto& each) {
+                   return each.id.starts_with(L"WithheldDownload");
+               }) == 2;
+    });
+}
+
+TEST_F(Sharing, AnAssemblyWithAConfigurationCanBeSharedByWhoMayEditIt) {
+    Document* const frame = design("Frame", {bracket});
+    run("Store.Colleague convert \"Bracket <b>\"");
+    const HString url = ask("createPublicLink", frame, "{}")["url"].asHString();
+    EXPECT_EQ(visit(url + "/download").getCode(), 200);
+    run("Store.Colleague move \"Bracket <b>\" Closed");
+    run("Store.Colleague folderRole \"Bracket <b>\" reader");
+    EXPECT_EQ(visit(url + "/download").getCode(), 409);
+    EXPECT_EQ(ask("createPublicLink", frame, "{}")["error_reason"].asHString(), "ERROR_NO_FULLACCESS");
+}
+
 TEST_F(Sharing, WhoMayNotShareIsToldSo) {
     EXPECT_FALSE(
         ask("getPublicLinkStatus", bracket, {}, ServiceServer::get()->address() + "/api/hubs").isValid());

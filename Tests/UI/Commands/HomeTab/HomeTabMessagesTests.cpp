@@ -292,6 +292,9 @@ TEST_F(HomeTabMessages, AFolderIsMadeAvailableOfflineWithAllBelowIt) {
     EXPECT_THAT(ticket("cacheItems", object({{"id", project.id}}))["error_reason"].asHString(),
                 testing::AllOf(HasSubstr("alpha"), testing::Not(HasSubstr("deep"))));
     EXPECT_FALSE(row(inner.id, "deep")["onlyEarlierCached"].asBool());
+    // Folders that are closed to the user are left out, without naming what they contain.
+    Tests::run(L"Store.Colleague folderRole deep none");
+    EXPECT_THAT(ticket("cacheItems", object({{"id", zeta.id}}))["error_reason"].asHString(), "");
 }
 
 TEST_F(HomeTabMessages, DeletingIsReportedForTheOpenFolderOnly) {
