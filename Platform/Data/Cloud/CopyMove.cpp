@@ -226,6 +226,8 @@ public:
     /// The names of copied designs with changes that had not arrived in the project, so that the copies lack
     /// them.
     const std::set<HString>& withoutLastSave() const { return withoutLastSave_; }
+    /// The names of components that the copies share with the originals.
+    const std::set<HString>& usedOriginals() const { return usedOriginals_; }
     /// The versions of components that the originals had shown, but that were deleted since.
     std::vector<HString> notShown() const { return {notShown_.begin(), notShown_.end()}; }
 
@@ -365,6 +367,8 @@ private:
                 // For the newest version this is 0, so that the copy refers to the one that is newest now.
                 reference.toVersion =
                     EarlierVersions::isPinned(*link) ? numberOfVersion(ToHString(link->versionUrn())) : 0;
+                if (const auto original = service().item(reference.toItemId))
+                    usedOriginals_.insert(original->name);
             }
         }
         // Damaged designs and files of other types are copied unchanged. With any other error, such as a
@@ -496,7 +500,7 @@ private:
     /// For `LinkInfo::keepCopies`.
     std::map<HString, HString> copiesByUrn_;
     std::set<HString> withoutLastSave_;
-    std::set<HString> notShown_;
+    std::set<HString> notShown_, usedOriginals_;
     Status status_;
 };
 
@@ -505,7 +509,8 @@ bool includes(const JSONRef& items, std::string_view what) {
                                [&](const JSONRef& each) { return each.asHString() == what; });
 }
 
-void tellWhatIsMissing(const std::set<HString>& designs) {
+/// Shows a notice with the names of these designs, if there are any.
+void tell(const IString& what, const std::set<HString>& designs, const IString& title) {
     if (designs.empty())
         return;
     IString names;
@@ -513,10 +518,7 @@ void tellWhatIsMissing(const std::set<HString>& designs) {
     for (const HString& name : designs | std::views::take(mostTold))
         names += (names.empty() ? L"" : L", ") + Strings::sanitizeName(ToIString(name));
     names += designs.size() > mostTold ? L", …" : L"";
-    CloudFileStore::fireErrorMessage(
-        text("CopiedWithoutLastSave",
-             "Copied without the last changes, which have not reached the project yet:") +
-        L" " + names);
+    CloudFileStore::fireErrorMessage(what + L" " + names, false, title);
 }
 
 Status copy(const JSONRef& items, const HString& folderId, const std::set<HString>& unsaved) {
@@ -540,7 +542,14 @@ Status copy(const JSONRef& items, const HString& folderId, const std::set<HStrin
     copier.addShownVersions();
     const Status status = copier.run();
     if (status.isOk()) {
-        tellWhatIsMissing(copier.withoutLastSave());
+        tell(text("CopiedWithoutLastSave",
+                  "Copied without the last changes, which have not reached the project yet:"),
+             copier.withoutLastSave(), CloudFileStore::defaultErrorTitle());
+        // For a single design, the user has chosen this in a dialog.
+        if (items.size() > 1 || isFolderId(items[0]["id"].asHString()))
+            tell(text("CopiesUseOriginals",
+                      "The copies still use these designs, which were not copied with them:"),
+                 copier.usedOriginals(), text("Copied", "Copied"));
         EarlierVersions::tellNotShown(copier.notShown());
     }
     return status;

@@ -592,6 +592,19 @@ TEST_F(Copies, ShowAComponentInAllItsVersionsAndNoOriginal) {
     EXPECT_TRUE(service.check().isOk());
 }
 
+TEST_F(Copies, OfAFolderNameTheDesignsOutsideThatTheyStillUse) {
+    const HString source = folder("Source"), target = folder("Target");
+    Document* const pin = design("Pin");
+    Document* const bolt = design("Bolt");
+    Document* const rig = design("Rig", {pin, bolt});
+    for (const Document* const moved : {bolt, rig})
+        ASSERT_TRUE(transfer(true, request(ToHString(moved->lineageId())), source).isOk());
+    closeAll();
+    ASSERT_TRUE(transfer(false, request(source), target).isOk());
+    Tests::waitUntil([] { return !notices().empty(); });
+    EXPECT_THAT(notices(), testing::EndsWith("not copied with them: Pin"));
+}
+
 TEST_F(Copies, OfAnEarlierVersionHaveDrawingsThatAreUpToDate) {
     Document* const pin = design("Pin");
     Document* const crane = design("Crane", {pin});
