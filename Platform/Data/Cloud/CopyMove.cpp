@@ -85,7 +85,8 @@ public:
           unsaved_(std::move(unsaved)) {}
 
     /// Each item is copied only once, even if it is added several times. With an empty `name` the copy has
-    /// the item's name. `shown` says why another copied design shows this one.
+    /// the item's name. `shown` says why another copied design shows this one. If it is shown in several
+    /// versions, these become versions of the same copy.
     void addItem(const HString& versionUrn, std::size_t folder, const HString& name = {},
                  const HString& requestId = {},
                  const std::optional<EarlierVersions::ShownDesign>& shown = {}) {
@@ -98,15 +99,18 @@ public:
             status_ = gone();
             return;
         }
-        const HString lineage = newLineageId();
-        if (!addSuccessor(versionUrn, lineage))
+        const HString lineage = lineageOfCopy(item->id);
+        const auto sibling = successors_.contains(item->id) ? findCopy(lineage) : copies_.end();
+        if (successors_.contains(item->id) &&
+            (!shown || sibling == copies_.end() || copiesByUrn_.contains(versionUrn)))
             return;
+        addSuccessor(versionUrn, lineage);
         if ((!isInProject || unsaved_.contains(item->id) || changesElsewhere_.isLackedBy(versionUrn)) &&
             version->number == item->tipVersion)
             withoutLastSave_.insert(item->name);
         NewVersion copy;
         copy.itemId = lineage;
-        copy.name = name.empty() ? item->name : name;
+        copy.name = sibling != copies_.end() ? sibling->version.name : name.empty() ? item->name : name;
         copy.extension = item->extension;
         copy.mimeType = item->mimeType;
         copy.description = version->description;
@@ -118,11 +122,11 @@ public:
         copy.requestId = requestId;
         std::map<HString, HString> members;
         for (const auto& [row, member] : configurationsIn(versionUrn)) {
-            members[row] = newLineageId();
+            members[row] = lineageOfCopy(member.itemId);
             addSuccessor(member.id, members[row]);
         }
-        copies_.push_back({*item, versionUrn, folder, std::move(copy),
-                           shown ? shown->below : EarlierVersions::compositionOf(versionUrn),
+        copies_.push_back({*item, versionUrn, sibling != copies_.end() ? sibling->folder : folder,
+                           std::move(copy), shown ? shown->below : EarlierVersions::compositionOf(versionUrn),
                            std::move(members)});
     }
 
@@ -167,15 +171,35 @@ public:
         }
     }
 
+    /// Adds the other versions in which the copied designs show each other, for example where the user has
+    /// chosen one. Without them, copies would still refer to originals.
+    void addShownVersions() {
+        std::vector<EarlierVersions::ShownDesign> designs;
+        for (const Copy& copy : copies_)
+            designs.push_back({.urn = copy.versionUrn, .below = copy.composition});
+        EarlierVersions::visitShown(designs, [&](const Reference& reference, const auto& shown) {
+            const HString version = CopySummary::copiedVersion(shown.urn);
+            if (reference.kind != "XREF" || !successors_.contains(lineageOf(version)) ||
+                !service().version(version))
+                return HString();
+            if (!copiesByUrn_.contains(version))
+                addItem(version, destination, {}, {}, shown);
+            return version;
+        });
+    }
+
     /// Makes the copies refer to this existing version instead of the item.
     void redirect(const HString& itemId, const HString& versionUrn) {
-        successors_[itemId] = {versionUrn, versionUrn};
+        successors_[itemId] = {{versionUrn, versionUrn}};
         copiesByUrn_[itemId] = lineageOfVersion(versionUrn);
     }
 
     Status run() {
         std::list<DesignVersion> versions;
         chooseNames();
+        // The versions of a design are stored in their order.
+        std::ranges::stable_sort(copies_, {},
+                                 [](const Copy& copy) { return numberOfVersion(copy.versionUrn); });
         for (Copy& copy : copies_) {
             if (Progress::current().isCancelled())
                 return LongWork::cancelled();
@@ -202,18 +226,28 @@ public:
     /// The names of copied designs with changes that had not arrived in the project, so that the copies lack
     /// them.
     const std::set<HString>& withoutLastSave() const { return withoutLastSave_; }
+    /// The names of components that the copies share with the originals.
+    const std::set<HString>& usedOriginals() const { return usedOriginals_; }
     /// The versions of components that the originals had shown, but that were deleted since.
     std::vector<HString> notShown() const { return {notShown_.begin(), notShown_.end()}; }
 
 private:
-    /// Returns false if the design is copied already.
-    bool addSuccessor(const HString& versionUrn, const HString& lineage) {
-        const HString former = lineageOfVersion(versionUrn), copy = versionId(lineage, 1);
-        const bool isNewest = !EarlierVersions::isEarlier(versionUrn);
-        if (!successors_.try_emplace(former, Successor{copy, versionUrn, isNewest}).second)
-            return false;
-        copiesByUrn_.insert({{former, lineage}, {versionUrn, copy}});
-        return true;
+    HString lineageOfCopy(const HString& itemId) const {
+        const auto found = successors_.find(itemId);
+        return found == successors_.end() ? newLineageId()
+                                          : lineageOfVersion(found->second.back().versionUrn);
+    }
+
+    /// The copy's versions have the order of the original's, but not always their numbers.
+    void addSuccessor(const HString& versionUrn, const HString& lineage) {
+        const HString former = lineageOfVersion(versionUrn);
+        std::vector<Successor>& versions = successors_[former];
+        versions.push_back({{}, versionUrn, !EarlierVersions::isEarlier(versionUrn)});
+        std::ranges::sort(versions, {},
+                          [](const Successor& each) { return numberOfVersion(each.contentUrn); });
+        copiesByUrn_[former] = lineage;
+        for (int number = 0; Successor & version : versions)
+            copiesByUrn_[version.contentUrn] = version.versionUrn = versionId(lineage, ++number);
     }
 
     struct Copy {
@@ -241,29 +275,51 @@ private:
     /// assemblies contain the names of their components, so these are needed earlier.
     void chooseNames() {
         std::map<std::size_t, std::set<std::pair<HString, HString>>> taken;
+        std::map<HString, HString> byLineage;
         for (const Item& item : service().items(folders_[destination].id))
             taken[destination].emplace(item.name, item.extension);
         for (Copy& copy : copies_) {
             auto& names = taken[copy.folder];
-            copy.version.name = freeName(copy.version.name, [&](const HString& name) {
-                return names.contains({name, copy.version.extension});
-            });
+            const auto [chosen, isFirstVersion] = byLineage.try_emplace(copy.version.itemId);
+            if (isFirstVersion)
+                chosen->second = freeName(copy.version.name, [&](const HString& name) {
+                    return names.contains({name, copy.version.extension});
+                });
+            copy.version.name = chosen->second;
             names.emplace(copy.version.name, copy.version.extension);
         }
     }
 
     /// Returns the copy to which a link of a copied design has to lead, or null if it still leads to the
-    /// original. This is so for a component that is shown in another version than the one that was copied.
-    /// Drawings get new views for the copied version, and derived components can be updated to it.
+    /// original. If a drawing shows a version that isn't copied, it gets new views for the newest copied one,
+    /// and derived components can be updated to that.
     const Successor* successor(const LinkInfo& link, const Composition& composition) const {
         const auto found =
             successors_.find(ToHString(link.lineageUrn().empty() ? link.lineageId() : link.lineageUrn()));
         if (found == successors_.end())
             return nullptr;
-        const Successor& copy = found->second;
         const HString shown = EarlierVersions::shownThrough(link, composition).urn;
-        const bool isCopied = isVersionId(shown) ? shown == copy.contentUrn : copy.isNewest;
-        return isCopied || link.keepsGeometry() ? &copy : nullptr;
+        for (const Successor& copy : found->second) {
+            if (isVersionId(shown) ? shown == copy.contentUrn : copy.isNewest)
+                return &copy;
+        }
+        return link.keepsGeometry() ? &found->second.back() : nullptr;
+    }
+
+    /// Makes a link follow the copied component, or fixes it if that or a component below it has been copied
+    /// in later versions too.
+    void followOrPin(LinkInfo& link, const EarlierVersions::ShownDesign& shown) const {
+        std::vector<HString> versions = EarlierVersions::followedFrom(shown.urn, shown.below);
+        const bool hasLater = std::ranges::any_of(versions, [&](const HString& version) {
+            const auto copies = successors_.find(lineageOf(version));
+            return isVersionId(version) && copies != successors_.end() &&
+                   numberOfVersion(copies->second.back().contentUrn) > numberOfVersion(version);
+        });
+        if (hasLater)
+            EarlierVersions::pin(link, ToHString(link.versionUrn()),
+                                 versions.size() > 1 ? std::move(versions) : std::vector<HString>());
+        else if (EarlierVersions::isPinned(link))
+            EarlierVersions::unpin(link, link.versionUrn());
     }
 
     /// A copy of an earlier version must show the components as they were then. So its links to originals are
@@ -302,7 +358,7 @@ private:
             const auto link = document ? document->linkMgr()->linkTo(ToIString(reference.toItemId)) : nullptr;
             const auto copied = successors_.find(reference.toItemId);
             const Successor* const next = link                          ? successor(*link, copy.composition)
-                                          : copied != successors_.end() ? &copied->second
+                                          : copied != successors_.end() ? &copied->second.back()
                                                                         : nullptr;
             if (next) {
                 reference.toItemId = lineageOfVersion(next->versionUrn);
@@ -311,6 +367,8 @@ private:
                 // For the newest version this is 0, so that the copy refers to the one that is newest now.
                 reference.toVersion =
                     EarlierVersions::isPinned(*link) ? numberOfVersion(ToHString(link->versionUrn())) : 0;
+                if (const auto original = service().item(reference.toItemId))
+                    usedOriginals_.insert(original->name);
             }
         }
         // Damaged designs and files of other types are copied unchanged. With any other error, such as a
@@ -341,6 +399,7 @@ private:
 
     Status relink(Document& document, const std::shared_ptr<LinkInfo>& link, Copy& copy) const {
         const HString former = ToHString(link->versionUrn());
+        const auto shown = EarlierVersions::shownThrough(*link, copy.composition);
         const auto* next = successor(*link, copy.composition);
         if (!next)
             return {};
@@ -348,9 +407,8 @@ private:
         link->lineageId(lineage);
         link->lineageUrn(lineage);
         link->versionUrn(ToIString(next->versionUrn));
-        // The chosen version is the newest one of the copied component.
-        if (EarlierVersions::isPinned(*link))
-            EarlierVersions::unpin(*link, link->versionUrn());
+        if (!link->keepsGeometry())
+            followOrPin(*link, shown);
         link->toPath({});
         document.linkMgr()->updateLinkName(link, lineage);
         renameInstances(document, lineage);
@@ -382,10 +440,15 @@ private:
         return LongWork::wasCancelled(status) ? status : Status();
     }
 
+    /// Returns the first version of a copy.
+    std::vector<Copy>::const_iterator findCopy(const HString& lineage) const {
+        return std::ranges::find(copies_, lineage,
+                                 [](const Copy& each) -> const HString& { return each.version.itemId; });
+    }
+
     /// The names of instances begin with the name of their component, so they change with it.
     void renameInstances(Document& document, const IString& lineage) const {
-        const auto copy = std::ranges::find(copies_, ToHString(lineage),
-                                            [](const Copy& each) { return each.version.itemId; });
+        const auto copy = findCopy(ToHString(lineage));
         if (copy == copies_.end())
             return;
         const IString former = ToIString(copy->item.name) + L":", name = ToIString(copy->version.name);
@@ -432,11 +495,12 @@ private:
     const std::set<HString> unsaved_;
     const CloudService::ChangesElsewhere changesElsewhere_;
     std::vector<Copy> copies_;
-    std::map<HString, Successor> successors_;
+    /// The copied versions of each design, and those of configurations, in their order.
+    std::map<HString, std::vector<Successor>> successors_;
     /// For `LinkInfo::keepCopies`.
     std::map<HString, HString> copiesByUrn_;
     std::set<HString> withoutLastSave_;
-    std::set<HString> notShown_;
+    std::set<HString> notShown_, usedOriginals_;
     Status status_;
 };
 
@@ -445,7 +509,8 @@ bool includes(const JSONRef& items, std::string_view what) {
                                [&](const JSONRef& each) { return each.asHString() == what; });
 }
 
-void tellWhatIsMissing(const std::set<HString>& designs) {
+/// Shows a notice with the names of these designs, if there are any.
+void tell(const IString& what, const std::set<HString>& designs, const IString& title) {
     if (designs.empty())
         return;
     IString names;
@@ -453,10 +518,7 @@ void tellWhatIsMissing(const std::set<HString>& designs) {
     for (const HString& name : designs | std::views::take(mostTold))
         names += (names.empty() ? L"" : L", ") + Strings::sanitizeName(ToIString(name));
     names += designs.size() > mostTold ? L", …" : L"";
-    CloudFileStore::fireErrorMessage(
-        text("CopiedWithoutLastSave",
-             "Copied without the last changes, which have not reached the project yet:") +
-        L" " + names);
+    CloudFileStore::fireErrorMessage(what + L" " + names, false, title);
 }
 
 Status copy(const JSONRef& items, const HString& folderId, const std::set<HString>& unsaved) {
@@ -477,9 +539,17 @@ Status copy(const JSONRef& items, const HString& folderId, const std::set<HStrin
                            Copier::destination);
     }
     copier.addRelated(components, drawings);
+    copier.addShownVersions();
     const Status status = copier.run();
     if (status.isOk()) {
-        tellWhatIsMissing(copier.withoutLastSave());
+        tell(text("CopiedWithoutLastSave",
+                  "Copied without the last changes, which have not reached the project yet:"),
+             copier.withoutLastSave(), CloudFileStore::defaultErrorTitle());
+        // For a single design, the user has chosen this in a dialog.
+        if (items.size() > 1 || isFolderId(items[0]["id"].asHString()))
+            tell(text("CopiesUseOriginals",
+                      "The copies still use these designs, which were not copied with them:"),
+                 copier.usedOriginals(), text("Copied", "Copied"));
         EarlierVersions::tellNotShown(copier.notShown());
     }
     return status;

@@ -18,43 +18,47 @@ void CopySummary::generateDesignCopySummaryData() {
     const auto design = service.item(lineageOfVersion(versionUrn_));
     if (!design)
         return;
-    const Composition composition = EarlierVersions::compositionOf(versionUrn_);
     std::set<HString> seen{design->id};
-    // Goes through the components level by level. If a component is used in several versions, the one nearest
-    // to the top is copied.
-    for (std::size_t next = 0; next <= validXrefUrns.size(); ++next) {
-        const HString holder = next ? validXrefUrns[next - 1] : versionUrn_;
-        const Composition shown = next ? shownXrefs[next - 1].below : composition;
-        for (const auto& [reference, component] : EarlierVersions::shownBy(holder, shown)) {
-            if (reference.kind == "DERIVED") {
-                const auto source = service.item(reference.toItemId);
-                ++derivesCount;
-                hasManyformFile |= source && !CloudFileUtility::isNativeFile(source->mimeType);
-                continue;
-            }
-            // A configuration is copied with its configured design.
-            const HString configured = configuredVersionOf(component.urn);
-            const HString copied = configured.empty() ? component.urn : configured;
-            if (!seen.insert(lineageOf(copied)).second)
-                continue;
-            const auto item = service.item(lineageOf(copied));
-            const auto project = item ? service.project(item->projectId) : std::nullopt;
-            const bool wasDeleted = isVersionId(copied) && !service.version(copied);
-            if (!project || wasDeleted || MissingXRefUtil::whyMissing(item->id)) {
-                ++unresolvedCount;
-            } else if (CloudFileUtility::isECADFile(item->mimeType)) {
-                hasECadFile = true;
-            } else if (project->kind == "library") {
-                ++libraryCount;
-            } else if (project->id != design->projectId || isConfigurationFolder(item->folderId)) {
-                ++otherProjectCount;
-            } else {
-                shownXrefs.push_back(component);
-                validXrefUrns.push_back(isVersionId(copied) ? copied : item->tipVersionId());
-                outOfDateXrefCount += validXrefUrns.back() != item->tipVersionId();
-            }
+    // If a component is used in several versions, the lists have the one nearest to the top.
+    const auto visit = [&](const Reference& reference, const EarlierVersions::ShownDesign& component) {
+        if (reference.kind == "DERIVED") {
+            const auto source = service.item(reference.toItemId);
+            ++derivesCount;
+            hasManyformFile |= source && !CloudFileUtility::isNativeFile(source->mimeType);
+            return HString();
         }
-    }
+        const HString copied = copiedVersion(component.urn);
+        const auto item = service.item(lineageOf(copied));
+        const bool isFirst = seen.insert(lineageOf(copied)).second;
+        const auto project = item ? service.project(item->projectId) : std::nullopt;
+        const bool wasDeleted = !service.version(copied);
+        if (!project || wasDeleted || MissingXRefUtil::whyMissing(item->id)) {
+            unresolvedCount += isFirst || wasDeleted;
+        } else if (CloudFileUtility::isECADFile(item->mimeType)) {
+            hasECadFile = true;
+        } else if (project->kind == "library") {
+            libraryCount += isFirst;
+        } else if (project->id != design->projectId || isConfigurationFolder(item->folderId)) {
+            otherProjectCount += isFirst;
+        } else {
+            if (isFirst) {
+                shownXrefs.push_back(component);
+                validXrefUrns.push_back(copied);
+                outOfDateXrefCount += copied != item->tipVersionId();
+            }
+            return copied;
+        }
+        return HString();
+    };
+    EarlierVersions::visitShown({{.urn = versionUrn_, .below = EarlierVersions::compositionOf(versionUrn_)}},
+                                visit);
+}
+
+HString CopySummary::copiedVersion(const HString& urn) {
+    const HString configured = configuredVersionOf(urn);
+    const HString copied = configured.empty() ? urn : configured;
+    const auto newest = isVersionId(copied) ? std::nullopt : LocalService::get()->item(copied);
+    return newest ? newest->tipVersionId() : copied;
 }
 
 void CopySummary::generateDrawingCopySummaryData() {

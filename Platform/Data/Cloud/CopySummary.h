@@ -15,7 +15,11 @@ public:
 
     /// Finds the components at all levels, and the sources of derived geometry.
     void generateDesignCopySummaryData();
-    /// The versions that are copied, one for each component.
+    /// Returns the version that is copied for a component, which can be shown as a lineage. A configuration
+    /// is copied with its configured design.
+    static HString copiedVersion(const HString& urn);
+    /// The versions that are copied, one for each component. If the design shows a component in further
+    /// versions, the copy gets those, too.
     std::vector<HString> validXrefUrns;
     /// In the same order: whether the version was chosen or is the newest, and what its own components are.
     std::vector<EarlierVersions::ShownDesign> shownXrefs;

@@ -505,8 +505,7 @@ static std::vector<HString> versionsIn(const Document& document) {
     return versions;
 }
 
-/// Returns a stored version, followed by those of its components at all levels that have no chosen version.
-static std::vector<HString> followedFrom(const HString& versionUrn, const Store::Composition& composition) {
+std::vector<HString> followedFrom(const HString& versionUrn, const Store::Composition& composition) {
     std::vector<HString> versions{versionUrn};
     std::set<HString> seen{versionUrn};
     for (std::size_t next = 0; next < versions.size(); ++next) {
@@ -629,6 +628,22 @@ std::vector<std::pair<Store::Reference, ShownDesign>> shownBy(const HString& ver
                 {reference, {.urn = shownIn(composition, reference.toItemId), .below = composition}});
     }
     return shown;
+}
+
+void visitShown(std::vector<ShownDesign> designs,
+                const std::function<HString(const Store::Reference&, const ShownDesign&)>& visit) {
+    std::set<std::tuple<HString, HString, Store::Composition>> seen;
+    for (const ShownDesign& design : designs)
+        seen.emplace("", design.urn, design.below);
+    for (std::size_t next = 0; next < designs.size(); ++next) {
+        for (const auto& [reference, shown] : shownBy(designs[next].urn, designs[next].below)) {
+            if (!seen.emplace(reference.kind, shown.urn, shown.below).second)
+                continue;
+            const HString version = visit(reference, shown);
+            if (!version.empty() && seen.emplace("", version, shown.below).second)
+                designs.push_back({shown.reason, version, shown.below});
+        }
+    }
 }
 
 /// Returns the versions of all components that have no chosen one, even if they were deleted since.

@@ -73,6 +73,13 @@ ShownDesign shownThrough(const LinkInfo& link, const Store::Composition& composi
 /// Does this for everything that a stored version refers to. Can be called on any thread.
 std::vector<std::pair<Store::Reference, ShownDesign>> shownBy(const HString& versionUrn,
                                                               const Store::Composition& composition);
+/// Goes through everything that stored designs show, level by level, and calls `visit` once for each version
+/// and composition. `visit` returns the version whose own components follow, or an empty text to leave them
+/// out.
+void visitShown(std::vector<ShownDesign> designs,
+                const std::function<HString(const Store::Reference&, const ShownDesign&)>& visit);
+/// Returns a stored version, followed by those of its components at all levels that have no chosen version.
+std::vector<HString> followedFrom(const HString& versionUrn, const Store::Composition& composition);
 /// Notes that a new version, which is stored without opening its design, shows the newest components. The
 /// versions that its references name only hold for its own ones, not for those below them.
 void showNewest(Store::NewVersion& version);

@@ -201,7 +201,7 @@ private:
         const fs::path file = toPath(document->path());
         forgetLostReferences(file);
         const bool hadChanges = !document->isOpen() || std::exchange(changed_, nullptr) == document;
-        more["isSavedAlong"] = !hadChanges && !more.exists("replaces") && document->milestone().empty();
+        more["isSavedAlong"] = !hadChanges && !more.exists("replaces");
         // The queue is asked before the version, since an upload can end in between.
         const auto waiting = store->queuedFiles(file);
         if (const auto open = EarlierVersions::openVersion(*document))

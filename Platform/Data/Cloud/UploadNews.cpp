@@ -15,7 +15,8 @@ namespace Ks::CloudService {
 
 namespace {
 
-constexpr const wchar_t *passed = L"saveAsLatest", *waiting = L"waitsForOthers", *deleted = L"broughtBack";
+constexpr const wchar_t *passed = L"saveAsLatest", *behind = L"savedBehindOthers",
+                        *waiting = L"waitsForOthers", *deleted = L"broughtBack";
 
 IString text(const char* key, const char* otherwise) {
     return StringTable::getLocalizedString("KsData", key, otherwise);
@@ -144,6 +145,22 @@ void UploadNews::passedOthers(const QueueItem& item) {
                    text("UploadPassedOthers",
                         "Your changes are the latest now. They do not contain what was saved elsewhere "
                         "meanwhile: that stays in the design's history."));
+}
+
+void UploadNews::staysBehindOthers(const QueueItem& item) {
+    tellAboutOrder(
+        item, behind,
+        text("UploadStaysBehindOthers",
+             "What you have saved is in the design's history, with its name. What was saved elsewhere "
+             "meanwhile is still the latest."));
+}
+
+void UploadNews::leftOut(const QueueItem& item) {
+    tellAboutOrder(
+        item, behind,
+        text("SaveLeftOut",
+             "This design was changed elsewhere, so your save is not in its history. Your changes to "
+             "its components are saved, with your description."));
 }
 
 void UploadNews::convertedPassingOthers(const QueueItem& item) {

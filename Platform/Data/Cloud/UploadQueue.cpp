@@ -438,7 +438,12 @@ void UploadQueue::left(const Entry& entry, bool isListed) {
 }
 
 void UploadQueue::drop(const Found& entry) {
-    replaceByBase(entry->item, baseOf(entry->item));
+    const int base = baseOf(entry->item);
+    // Only for the design that the user has saved himself, not for those around the changed component.
+    if (entry->item.arguments["recent"].asBool() &&
+        passedVersions(entry->item, entry->lineage(), base).newest > 0)
+        UploadNews::leftOut(entry->item);
+    replaceByBase(entry->item, base);
     {
         std::lock_guard lock(mutex_);
         QueuedFiles::remove(entry->item);

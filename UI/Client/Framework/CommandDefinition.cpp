@@ -5,6 +5,7 @@
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Support/ClientText.h"
 
@@ -62,6 +63,8 @@ void CommandDefinition::onClicked() {
     const CommandContext context = CommandContext::activeContext(CommandContext::click);
     if (isAvailable(context))
         executeCommand(context);
+    else if (const Ks::IString why = whyItWaits(); !why.empty())
+        MessageManager::get()->addMessage(Message::make(why, Ks::EIPMgr::waitingNotice, 2));
 }
 
 void CommandDefinition::clearCachedInfo() {

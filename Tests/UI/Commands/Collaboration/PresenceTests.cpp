@@ -277,7 +277,9 @@ TEST_F(WorkingTogether, the_users_changes_are_called_the_latest_only_until_a_col
 
     // Nobody asks about a version that is saved during the upload.
     run(L"Store.Answers slow 60000 upload");
-    run(L"Dashboard.SaveCmd Third Hinge Released 1");
+    edit();
+    run(L"Dashboard.SaveCmd Third");
+    EXPECT_TRUE(service.release(hinge).isOk()) << "as after work offline, nothing is reserved";
     colleague(L"save");
     run(L"Store.Answers good");
     waitUntil([&] { return notices().find(latest) != std::string::npos; });

@@ -207,8 +207,7 @@ bool CyclonSaveAsCmdDef::onIsApplicable(const CommandContext* context) const {
 
 bool CyclonSaveAsCmdDef::isApplicable(const CommandContext* context) {
     const Ks::Document* document = savableDocument(context);
-    return document && !Ks::EIPMgr::get()->isEditInPlaceSessionActive(document) && document->isOnDisk() &&
-           !document->documentSaving();
+    return document && document->isOnDisk() && !document->documentSaving();
 }
 
 bool CyclonSaveAsCmdDef::isCopiedInstead(Ks::Document* document) {

@@ -54,6 +54,7 @@ public:
 protected:
     static bool isApplicable(const CommandContext* context);
     bool onIsApplicable(const CommandContext* context) const override;
+    bool onIsEIPSupported() const override { return false; }
 };
 
 class CyclonSaveCmd : public Command {

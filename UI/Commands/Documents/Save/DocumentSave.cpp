@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/UploadNews.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/DefaultMaterial.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -99,6 +100,8 @@ OpCode store(Ks::Document* document, const SaveOptions& options, ConfigurationSt
     fs::create_directories(Ks::toPath(document->path()).parent_path(), ignored);
     label.apply(document, saved, options.context);
 
+    const bool isLeftOut = document->isCloud() && document->isOvertaken() && !saved.empty() &&
+                           std::ranges::find(saved, document) == saved.end();
     const bool wasOnDisk = document->isOnDisk();
     if (wasOnDisk && state == ConfigurationState::convert)
         return saveAsConfiguredDesignWithConversion(document, label, options.closing, status)
@@ -121,6 +124,12 @@ OpCode store(Ks::Document* document, const SaveOptions& options, ConfigurationSt
         if (!document->isOnDisk())
             document->clearPath();
         return OpCode::keepOpen;
+    }
+    if (isLeftOut) {
+        Ks::CloudService::QueueItem left;
+        left.lineageUrn = Ks::ToHString(document->lineageId());
+        left.name = Ks::DesignStates::get()->shownName(*document);
+        Ks::CloudService::UploadNews::leftOut(left);
     }
     markReferring(document, saved, !wasOnDisk);
     sendConfiguredDesignProgress(document->path());

@@ -553,6 +553,58 @@ TEST_F(Copies, FollowCopiedComponentsThoughAnEarlierVersionWasChosen) {
     EXPECT_EQ(bodiesOfComponent(), 2u);
 }
 
+TEST_F(Copies, ShowAComponentInAllItsVersionsAndNoOriginal) {
+    Document* const bolt = design("Bolt");
+    Document* const pin = design("Pin", {bolt});
+    Document* const arm = design("Arm", {pin});
+    for (Document* const changed : {bolt, pin}) {
+        addBody(changed, L"Tower", 8);
+        save(changed);
+    }
+    Document* const rig = design("Rig", {arm, pin});
+    const auto link = root(rig)->instances().at(1)->linkInfo();
+    ASSERT_TRUE(EarlierVersions::show(*rig, *link, Store::versionId(ToHString(pin->lineageId()), 1)).isOk());
+    const HString id = save(rig), target = folder("Related");
+    // Writes how many bodies each component has, at all levels.
+    std::set<HString> places;
+    const std::function<HString(const Document*)> shown = [&](const Document* design) {
+        places.insert(service.item(ToHString(design->lineageId()))->folderId);
+        HString all = std::to_string(root(design)->bodies().size());
+        for (const auto* instance : root(design)->instances())
+            all += "(" + shown(instance->linkInfo()->toDocument()) + ")";
+        return all;
+    };
+    const HString expected = shown(rig);
+    EXPECT_EQ(expected, "1(1(2(2)))(1(1))");
+    closeAll();
+    EXPECT_EQ(Summary(id, true, false).totals(), "4 0 0");
+    ASSERT_TRUE(transfer(false, request(id, R"(, "includes": ["XREFS"])"), target).isOk());
+    for (const HString& copies : {target, copyOfAll("Whole")}) {
+        closeAll();
+        places.clear();
+        EXPECT_EQ(shown(open(item("Rig", copies).id)), expected);
+        EXPECT_EQ(places, std::set{copies});
+        EXPECT_EQ(item("Pin", copies).tipVersion, 2);
+        // The copy of the chosen version also shows the components of that time by itself.
+        closeAll();
+        EXPECT_EQ(shown(open(Store::versionId(item("Pin", copies).id, 1))), "1(1)");
+    }
+    EXPECT_TRUE(service.check().isOk());
+}
+
+TEST_F(Copies, OfAFolderNameTheDesignsOutsideThatTheyStillUse) {
+    const HString source = folder("Source"), target = folder("Target");
+    Document* const pin = design("Pin");
+    Document* const bolt = design("Bolt");
+    Document* const rig = design("Rig", {pin, bolt});
+    for (const Document* const moved : {bolt, rig})
+        ASSERT_TRUE(transfer(true, request(ToHString(moved->lineageId())), source).isOk());
+    closeAll();
+    ASSERT_TRUE(transfer(false, request(source), target).isOk());
+    Tests::waitUntil([] { return !notices().empty(); });
+    EXPECT_THAT(notices(), testing::EndsWith("not copied with them: Pin"));
+}
+
 TEST_F(Copies, OfAnEarlierVersionHaveDrawingsThatAreUpToDate) {
     Document* const pin = design("Pin");
     Document* const crane = design("Crane", {pin});

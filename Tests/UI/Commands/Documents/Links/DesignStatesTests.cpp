@@ -803,6 +803,14 @@ TEST_F(AssemblyWithComponent, CanNotBeMovedWhileItIsEditedInPlaceAndTheButtonSay
     EXPECT_THAT(buttonSays(), HasSubstr("Finish Edit in Place first. Until then, Move is not available."));
 }
 
+TEST_F(AssemblyWithComponent, SaysWhatWaitsForTheEndOfEditInPlaceWhenItsButtonIsClicked) {
+    selectComponent();
+    run("Commands.Start EditInPlaceCmd");
+    Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"CyclonSaveAsCommand")->onClicked();
+    EXPECT_THAT(ToHString(notice(EIPMgr::waitingNotice).value_or(NotificationInfo()).message),
+                HasSubstr("Finish Edit in Place first"));
+}
+
 TEST_F(AssemblyWithComponent, SaysWhereItsBodiesCanBeDeleted) {
     const auto pressDelete = [] {
         Ku::ShortcutEvent event("Del");

@@ -176,6 +176,10 @@ TEST_P(OvertakenSave, CountsAsMadeFromWhatItContains) {
     EXPECT_EQ(isToldOfOthers(), isUsers) << told();
     if (isUsers)
         EXPECT_EQ(bodies(rigId), 1 + steps.count("own"));
+    const auto named = service.milestones(rigId);
+    EXPECT_EQ(named.size(), steps.count("named"));
+    if (!named.empty())
+        EXPECT_THAT(told(), testing::HasSubstr("in the design's history, with its name"));
 }
 
 INSTANTIATE_TEST_SUITE_P(
@@ -190,11 +194,35 @@ INSTANTIATE_TEST_SUITE_P(
                     Course{"offline along own colleague restart", Course::usersWithNotice},
                     Course{"offline along arrive own colleague", Course::usersWithNotice},
                     Course{"offline own along colleague restart", Course::usersWithNotice},
-                    Course{"offline along named colleague", Course::usersWithNotice},
+                    Course{"offline along named colleague", Course::colleagues},
                     Course{"online along along colleague", Course::colleagues},
                     Course{"online along arrive along colleague", Course::colleagues},
-                    Course{"online along named colleague", Course::usersWithNotice},
-                    Course{"online named colleague restart", Course::usersWithNotice}));
+                    Course{"online along named colleague", Course::colleagues},
+                    Course{"online named colleague restart", Course::colleagues}));
+
+/// What lets the user's save wait. If it is empty, he saves after the colleague.
+class LeftOut : public SavedTogether, public testing::WithParamInterface<const char*> {};
+
+TEST_P(LeftOut, TellsThatTheHistoryOfTheAssemblyLacksTheSave) {
+    const HString wait = GetParam();
+    if (!wait.empty()) {
+        run(wait);
+        changeInPlace(pin);
+    }
+    run("Store.Colleague save Top");
+    if (wait.empty()) {
+        Tests::waitUntil([&] { return top->isOvertaken(); });
+        changeInPlace(pin);
+    }
+    run(wait.starts_with("KuCommands") ? "KuCommands.WorkOffline 0" : "Store.Answers good");
+    waitForUploads();
+    EXPECT_THAT(told(), testing::HasSubstr("your save is not in its history"));
+    EXPECT_EQ(service.version(service.item(pinId)->tipVersionId())->description, "Saved");
+    EXPECT_NE(service.item(topId)->modifiedBy, service.currentUserId());
+}
+
+INSTANTIATE_TEST_SUITE_P(Uploads, LeftOut,
+                         testing::Values("", "Store.Answers slow 60000 upload", "KuCommands.WorkOffline 1"));
 
 TEST_F(SavedTogether, DesignsThatStillShowAReplacedComponentKeepItsChanges) {
     pin->close();
