@@ -581,6 +581,15 @@ void AutoSaveController::replaceVersion(const HString& lost, const HString& earl
     }
 }
 
+void AutoSaveController::replaceBase(const HString& former, const HString& base) {
+    for (Record& record : former.empty() ? std::vector<Record>() : allRecords()) {
+        if (record.info.base == former) {
+            record.info.base = base;
+            write(record);
+        }
+    }
+}
+
 void AutoSaveController::claimAutoSave(const IString& file) {
     claimed_.insert(file);
 }

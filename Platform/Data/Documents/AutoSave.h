@@ -134,6 +134,10 @@ public:
     /// Has to be called if the service has lost a version, since other work may have got its number. The
     /// copies that began with it then count as made from an earlier one.
     void replaceVersion(const HString& lost, const HString& earlier);
+    /// Has to be called when a save has changed nothing in a design but its links to components. The copies
+    /// that began with the save before, `former`, then count as made from this one, so that the user isn't
+    /// asked about it when he saves them.
+    void replaceBase(const HString& former, const HString& base);
 
     /// Makes `deleteARecoveryFile` refuse to delete a copy until the document that was opened from it is
     /// saved or closed. Call `autoSavedFileOpened` as well, since it tells which document that is.

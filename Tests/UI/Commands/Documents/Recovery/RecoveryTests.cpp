@@ -1092,6 +1092,26 @@ TEST_F(Recovery, ABackupOfAnAssemblyIncludesAComponentThatHasATabToo) {
     EXPECT_EQ(PartNumbers::of(*open(pin)), L"P-2");
 }
 
+TEST_F(Recovery, OfAnAssemblyThatWasOnlySavedAlongSinceAsksNothing) {
+    design("Holder", {design("Pin")});
+    const HString holder = ToHString(shown()->lineageId()),
+                  top = ToHString(design("Top", {shown()})->lineageId());
+    closeAll();
+    edit(open(holder), "H-2");
+    crash(shown());
+    Document* const pin = componentOf(componentOf(open(top)));
+    PartNumbers::set(*pin, L"P-2");
+    pin->markDirty(true);
+    save(shown());
+    EXPECT_EQ(service.versions(holder).size(), 2u);
+    closeAll();
+    run("AutoSave.Recovery");
+    EXPECT_EQ(PartNumbers::of(*componentOf(shown())), L"P-2");
+    run("Dashboard.SaveCmd Saved");  // fails if there is a question
+    waitForUploads();
+    EXPECT_EQ(partNumber(service.item(holder)->tipVersionId()), "H-2");
+}
+
 TEST_F(Recovery, AnAssemblyBringsBackItsChangesInsideAComponentThatWasRecoveredBefore) {
     design("Pin");
     const HString holder = ToHString(design("Holder", {shown()})->lineageId());
