@@ -16,6 +16,9 @@ struct AutoSavedFileInfo {
     /// Local time as yyyyMMddThhmmss.zzz. Copies of earlier releases have no fraction.
     IString fileSavedTime;
     IString contextFolderName;
+    /// The same for all copies of designs that were open together. A recovered assembly shows these changes
+    /// to its components, also if they were made in a tab of their own.
+    IString session;
     HString lineageID;
     /// The version that the work began with; empty outside a project.
     HString versionUrn;
@@ -212,6 +215,8 @@ private:
     };
     std::map<const Document*, Copy> own_;
     std::map<const Document*, IString> contexts_;
+    /// As `AutoSavedFileInfo::session`. Empty until the first backup, and after a sign-out.
+    IString session_;
     std::map<const Document*, std::shared_ptr<Backup>> inBackground_;
     int disabled_ = 0;
     bool everyFewSeconds_ = false;

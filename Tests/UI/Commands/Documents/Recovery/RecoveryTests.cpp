@@ -1092,6 +1092,61 @@ TEST_F(Recovery, ABackupOfAnAssemblyIncludesAComponentThatHasATabToo) {
     EXPECT_EQ(PartNumbers::of(*open(pin)), L"P-2");
 }
 
+TEST_F(Recovery, OfAnAssemblyShowsWhatWasChangedInTabsAtTheSameTime) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString holder = ToHString(design("Holder", {shown()})->lineageId());
+    for (const bool together : {true, false}) {
+        SCOPED_TRACE(together ? "both were open" : "one after the other");
+        closeAll();
+        edit(open(pin), "P-2");
+        if (!together)
+            crash(shown());
+        edit(open(holder), "H-2");
+        crash(shown());
+        run("AutoSave.RecoveryByName Holder");
+        EXPECT_EQ(PartNumbers::of(*componentOf(shown())) == L"P-2", together);
+        EXPECT_EQ(autoSave->getAllRecoverFiles().size(), together ? 0u : 1u);
+        crash(shown());
+        run("AutoSave.Recovery");
+        for (const HString& design : {pin, holder}) {
+            const auto open = documents->documentsByLineage(ToIString(design));
+            ASSERT_EQ(open.size(), 1u);
+            EXPECT_TRUE(open[0]->isDirty());
+        }
+    }
+}
+
+TEST_F(Recovery, OfAnAssemblyAlsoShowsWhatWasChangedInsideItsOpenComponents) {
+    const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
+    const HString top = ToHString(design("Top", {shown()})->lineageId());
+    closeAll();
+    edit(open(top), "T-2");
+    Document* const pin = componentOf(open(holder));
+    pin->contextDocumentForRWOpen(shown());
+    PartNumbers::set(*pin, L"P-2");
+    pin->markDirty(true);
+    run("Commands.Start AutoSaveFilesCommand");
+    crash(open(top));
+    run("AutoSave.RecoveryByName Top");
+    const Document* const component = componentOf(shown());
+    EXPECT_FALSE(component->isDirty() || component->replacesOtherWork());
+    EXPECT_EQ(PartNumbers::of(*componentOf(component)), L"P-2");
+    EXPECT_TRUE(autoSave->getAllRecoverFiles().empty());
+}
+
+TEST_F(Recovery, GivesAComponentItsTabBack) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString holder = ToHString(design("Holder", {shown()})->lineageId());
+    closeAll();
+    edit(open(pin), "P-2");
+    edit(open(holder), "H-2");
+    crash(shown());
+    run("AutoSave.Recovery");
+    ASSERT_EQ(documents->openDocuments().size(), 2u);
+    for (const Document* each : documents->openDocuments())
+        EXPECT_FALSE(each->openedForReference()) << ToHString(each->displayName());
+}
+
 TEST_F(Recovery, OfAnAssemblyThatWasOnlySavedAlongSinceAsksNothing) {
     design("Holder", {design("Pin")});
     const HString holder = ToHString(shown()->lineageId()),
