@@ -14,6 +14,7 @@
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
@@ -182,7 +183,8 @@ Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy,
     const bool isEarlier = Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(params.filePath));
     const Ks::ContextRGNodeForDocumentOpen versions(isEarlier ? params.relationshipGraph : nullptr);
     Ks::Status status;
-    Ks::Document* const document = documents->open(copy.autoSavedFile, status, params.relationshipGraph);
+    Ks::Document* const document =
+        documents->open(copy.autoSavedFile, !params.activate, false, status, params.relationshipGraph);
     if (document) {
         Ks::AutoSaveController::get()->claimAutoSave(copy.autoSavedFile);
         for (const auto& component : closed) {
@@ -575,6 +577,29 @@ void giveTab(const Ks::AutoSavedFileInfo& copy) {
         return;
     }
 }
+
+/// Offers the recovery copy of a component that the user is about to edit in place, as when he opens it. He
+/// was asked already about a component with a tab.
+class ComponentRecovery : Ks::DocumentEventSite {
+public:
+    ComponentRecovery() { Ks::DocumentEventSource::get()->subscribe(this); }
+
+private:
+    void documentPreEditInPlace(Ks::DocumentEvent& event) override {
+        const Ks::Document& component = *event.document();
+        if (!component.openedForReference() || !Ks::CloudService::hasOnlySavedWork(component))
+            return;
+        OpenDocumentParams params{
+            .filePath = component.path(), .isCloud = component.isCloud(), .activate = false};
+        Ks::Status status;
+        if (Ks::Document* const recovered = openRecoveryDocumentIfPresent(params, status))
+            recovered->openedForReference(true);
+        else if (!params.declinedRecoveryFile.empty())
+            Ks::AutoSaveController::get()->deleteARecoveryFile(params.declinedRecoveryFile);
+        event.addStatus(status);
+    }
+};
+[[maybe_unused]] const auto* const componentRecovery = new ComponentRecovery;
 
 }  // namespace
 

@@ -6,6 +6,8 @@
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -1146,6 +1148,35 @@ TEST_F(Recovery, GivesAComponentItsTabBack) {
     for (const Document* each : documents->openDocuments())
         EXPECT_FALSE(each->openedForReference()) << ToHString(each->displayName());
 }
+
+/// How the user answers when he is about to edit a component in place that has a recovery copy.
+class RecoveryInPlace : public Recovery, public testing::WithParamInterface<const char*> {};
+
+TEST_P(RecoveryInPlace, IsOfferedBeforeTheEditing) {
+    const HString answer = GetParam(), pin = ToHString(design("Pin")->lineageId());
+    const HString id = ToHString(design("Holder", {shown()})->lineageId());
+    closeAll();
+    edit(open(pin), "P-2");
+    crash(shown());
+    Document* const holder = open(id);
+    if (!answer.empty())
+        run("Test.Answer " + answer);
+    Status status;
+    EIPMgr::get()->startEditInPlace(holder, ObjectPath(root(holder)->instances().at(0)), status);
+    EXPECT_TRUE(status.isOk());
+    TextCommandMgr::get()->takeFailure();  // the question without an answer
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), answer.empty() ? 1u : 0u);
+    const Asset* const edited = EIPMgr::get()->editingAsset(holder);
+    ASSERT_TRUE(edited);
+    EXPECT_EQ(PartNumbers::of(*edited->document()) == L"P-2", answer == "Yes");
+    EXPECT_TRUE(edited->document()->openedForReference());
+    EIPMgr::get()->endEditInPlace(holder);
+    EXPECT_EQ(UnsavedWork(holder).lost.size(), answer == "Yes" ? 1u : 0u);
+    save(holder);
+    EXPECT_EQ(partNumber(service.item(pin)->tipVersionId()) == "P-2", answer == "Yes");
+}
+
+INSTANTIATE_TEST_SUITE_P(Answers, RecoveryInPlace, testing::Values("Yes", "No", ""));
 
 TEST_F(Recovery, OfAnAssemblyThatWasOnlySavedAlongSinceAsksNothing) {
     design("Holder", {design("Pin")});
