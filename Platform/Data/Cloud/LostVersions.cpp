@@ -528,16 +528,16 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
         AutoSavedFileInfo copy = copyOf(cached, item.has_value(), loss);
         if (!item && cached.isWorkingCopy())
             copy.converts = convertedBy(cached, lost);
-        const bool isLeft = isStored(copy, cached.localPath);
+        const bool hasVersion = isStored(copy, cached.localPath);
         const Status kept =
-            isLeft || hasCopy(cached) ? Status() : keepForRecovery(cached.localPath, std::move(copy));
+            hasVersion || hasCopy(cached) ? Status() : keepForRecovery(cached.localPath, std::move(copy));
         if (kept.isError()) {
             appLog(LogType::error, L"A lost version can't be kept apart: " + kept.toString());
             continue;
         }
         if (!item || !cached.isWorkingCopy() || replaceByNewest(cache, cached, *item).isError())
             cache.remove(cached.localPath);
-        if (!isLeft)
+        if (!hasVersion)
             names.insert(cached.displayName());
     }
     if (!names.empty())

@@ -148,6 +148,7 @@ private:
     void documentPreSave(DocumentEvent& event) override {
         Document& document = *event.document();
         changed_ = nullptr;  // undo has perhaps made a design unchanged before
+        formerBase_ = document.base();
         if (!document.newRootPartNumber().empty())
             PartNumbers::set(document, document.newRootPartNumber());
         else if (document.isCloud() && PartNumbers::of(document).empty())
@@ -201,7 +202,10 @@ private:
         const fs::path file = toPath(document->path());
         forgetLostReferences(file);
         const bool hadChanges = !document->isOpen() || std::exchange(changed_, nullptr) == document;
-        more["isSavedAlong"] = !hadChanges && !more.exists("replaces");
+        const bool isSavedAlong = !hadChanges && !more.exists("replaces");
+        more["isSavedAlong"] = isSavedAlong;
+        if (isSavedAlong)
+            AutoSaveController::get()->replaceBase(formerBase_, document->base());
         // The queue is asked before the version, since an upload can end in between.
         const auto waiting = store->queuedFiles(file);
         if (const auto open = EarlierVersions::openVersion(*document))
@@ -317,6 +321,8 @@ private:
 
     /// Only compared, since the design may be gone.
     const Document* changed_ = nullptr;
+    /// The base of the document that is being saved, before the save.
+    HString formerBase_;
     /// Recovery copies of earlier saves that the next saves of these documents contain.
     std::map<const Document*, IString> contained_;
 };

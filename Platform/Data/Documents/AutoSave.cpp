@@ -82,6 +82,7 @@ Status write(const Record& record) {
     node["moment"] =
         std::int64_t(QDateTime::fromString(toQString(info.fileSavedTime), stampFormat).toMSecsSinceEpoch());
     node["contextFolder"] = info.contextFolderName;
+    node["session"] = info.session;
     node["lineage"] = info.lineageID;
     node["version"] = info.versionUrn;
     node["folder"] = info.docFolderUrn;
@@ -126,6 +127,7 @@ Record read(const fs::path& copy) {
                                   ? stampOf(QDateTime::fromMSecsSinceEpoch(node["moment"].asInt64()))
                                   : node["time"].asIString(),
              .contextFolderName = node["contextFolder"].asIString(),
+             .session = node["session"].asIString(),
              .lineageID = node["lineage"].asHString(),
              .versionUrn = node["version"].asHString(),
              .docFolderUrn = node["folder"].asHString(),
@@ -225,10 +227,12 @@ public:
         }
     }
     void documentClosed(DocumentEvent& event) override {
-        if (controller_->remoteTermination())
+        if (controller_->remoteTermination()) {
             controller_->release(event.document());
-        else
+            controller_->session_.clear();
+        } else {
             controller_->forget(event.document());
+        }
         controller_->contexts_.erase(event.document());
     }
 
@@ -368,6 +372,8 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
     const IString name = DesignStates::get()->shownName(*document);
     const auto hub = hubOf(document);
     const AutoSavedFileInfo former = read(toPath(file)).info;
+    if (session_.empty())
+        session_ = ToIString(UuidGenerator::generateRandomUuid());
     auto backup = std::make_shared<Backup>();
     backup->document = document;
     backup->changeCount = document->changeCount();
@@ -381,6 +387,7 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .fileNameWithExt = name + extension,
                        .fileSavedTime = stampOf(QDateTime::currentDateTime()),
                        .contextFolderName = contextOf(topLevelOf(document)),
+                       .session = session_,
                        .lineageID = ToHString(document->lineageId()),
                        .versionUrn = ToHString(document->url()),
                        .docFolderUrn = ToHString(document->parentFolderUrn()),
@@ -576,6 +583,15 @@ void AutoSaveController::replaceVersion(const HString& lost, const HString& earl
         if (record.info.versionUrn == lost && lost != earlier) {
             record.info.versionUrn = earlier;
             record.info.isUnchanged = record.info.isOnlyViewed = false;
+            write(record);
+        }
+    }
+}
+
+void AutoSaveController::replaceBase(const HString& former, const HString& base) {
+    for (Record& record : former.empty() ? std::vector<Record>() : allRecords()) {
+        if (record.info.base == former) {
+            record.info.base = base;
             write(record);
         }
     }

@@ -16,6 +16,9 @@ struct AutoSavedFileInfo {
     /// Local time as yyyyMMddThhmmss.zzz. Copies of earlier releases have no fraction.
     IString fileSavedTime;
     IString contextFolderName;
+    /// The same for all copies of designs that were open together. A recovered assembly shows these changes
+    /// to its components, also if they were made in a tab of their own.
+    IString session;
     HString lineageID;
     /// The version that the work began with; empty outside a project.
     HString versionUrn;
@@ -134,6 +137,10 @@ public:
     /// Has to be called if the service has lost a version, since other work may have got its number. The
     /// copies that began with it then count as made from an earlier one.
     void replaceVersion(const HString& lost, const HString& earlier);
+    /// Has to be called when a save has changed nothing in a design but its links to components. The copies
+    /// that began with the save before, `former`, then count as made from this one, so that the user isn't
+    /// asked about it when he saves them.
+    void replaceBase(const HString& former, const HString& base);
 
     /// Makes `deleteARecoveryFile` refuse to delete a copy until the document that was opened from it is
     /// saved or closed. Call `autoSavedFileOpened` as well, since it tells which document that is.
@@ -208,6 +215,8 @@ private:
     };
     std::map<const Document*, Copy> own_;
     std::map<const Document*, IString> contexts_;
+    /// As `AutoSavedFileInfo::session`. Empty until the first backup, and after a sign-out.
+    IString session_;
     std::map<const Document*, std::shared_ptr<Backup>> inBackground_;
     int disabled_ = 0;
     bool everyFewSeconds_ = false;

@@ -109,6 +109,9 @@ public:
     virtual void documentPostActivate(DocumentEvent&) {}
     virtual void documentBindView(DocumentEvent&) {}
     virtual void documentPromotedForReadWrite(DocumentEvent&) {}
+    /// The user is about to edit this component in place. A site can replace it by another document of the
+    /// same design. If it adds an error, the editing doesn't begin.
+    virtual void documentPreEditInPlace(DocumentEvent&) {}
     virtual void documentDirtyFlagChanging(DocumentChangeEvent&) {}
     virtual void onDocumentChange(DocumentChangeEvent&) {}
     virtual void documentRenamed(DocumentEvent&) {}
@@ -147,6 +150,7 @@ public:
     void fireDocumentPromotedForReadWrite(DocumentEvent& event) {
         fire(&Site::documentPromotedForReadWrite, event);
     }
+    void fireDocumentPreEditInPlace(DocumentEvent& event) { fire(&Site::documentPreEditInPlace, event); }
     void fireDocumentDirtyFlagChanging(DocumentChangeEvent& event) {
         fire(&Site::documentDirtyFlagChanging, event);
     }

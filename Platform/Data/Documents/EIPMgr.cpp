@@ -94,6 +94,14 @@ bool EIPMgr::canEditInPlace(const ObjectPath& instance) {
 }
 
 void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status& status) {
+    const StrongRef<Document> kept = document;
+    if (canEditInPlace(path)) {
+        DocumentEvent event(externalDesign(path), Event::before);
+        DocumentEventSource::get()->fireDocumentPreEditInPlace(event);
+        status += event.status();
+        if (event.status().isError() || !document->isOpen())
+            return;
+    }
     if (!canEditInPlace(path)) {
         const Document* const refused = externalDesign(path);
         const DesignState state = refused ? DesignStates::get()->of(*refused) : DesignState();

@@ -14,6 +14,7 @@
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
@@ -182,7 +183,8 @@ Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy,
     const bool isEarlier = Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(params.filePath));
     const Ks::ContextRGNodeForDocumentOpen versions(isEarlier ? params.relationshipGraph : nullptr);
     Ks::Status status;
-    Ks::Document* const document = documents->open(copy.autoSavedFile, status, params.relationshipGraph);
+    Ks::Document* const document =
+        documents->open(copy.autoSavedFile, !params.activate, false, status, params.relationshipGraph);
     if (document) {
         Ks::AutoSaveController::get()->claimAutoSave(copy.autoSavedFile);
         for (const auto& component : closed) {
@@ -452,33 +454,48 @@ bool putTablesBack(const Ks::AutoSavedFileInfo& design, Ks::Status& status) {
     return true;
 }
 
-/// Returns the copies that were made together with this one, and makes sure that the original files of the
-/// components exist. They may have left the cache since, and without them the changes would have no place.
-/// Configurations change only with their configured design, so for those the stored version is used, as for
-/// earlier versions that another computer has recovered.
+/// Whether the user saw the changes in these copies together, since their designs were open at the same time.
+/// An earlier version that is open beside the newest one doesn't show what was changed in that.
+bool wereSeenTogether(const Ks::AutoSavedFileInfo& one, const Ks::AutoSavedFileInfo& other) {
+    const auto isEarlier = [](const Ks::AutoSavedFileInfo& copy) {
+        return Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(copy.oriSourceFile));
+    };
+    return one.contextFolderName == other.contextFolderName ||
+           (!one.session.empty() && one.session == other.session && !isEarlier(one) && !isEarlier(other));
+}
+
+/// Returns the copies of the components that bring back what the user last saw in this design, and makes sure
+/// that their original files exist. They may have left the cache since, and without them the changes would
+/// have no place. Configurations change only with their configured design, so for those the stored version is
+/// used, as for earlier versions that another computer has recovered.
 Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFileInfo& design) {
-    const auto* const controller = Ks::AutoSaveController::get();
-    const auto together = controller->getAutoSavedFiles(design.contextFolderName);
-    const auto isChangedInside = [&together](const Ks::AutoSavedFileInfo& component) {
-        return std::ranges::any_of(together, [&component](const auto& entry) {
-            return entry.second.lineageID == component.lineageID && !entry.second.wasSaved;
+    // What a drawing shows isn't saved with it, and is recovered by itself.
+    if (Ks::toPath(design.autoSavedFile).extension() == ".v2d")
+        return {};
+    const auto shown = shownCopies(design);
+    const auto wasSeenIn = [&shown](const Ks::AutoSavedFileInfo& holder, const Ks::HString& lineage) {
+        return std::ranges::any_of(shown, [&](const auto& entry) {
+            return entry.second.lineageID == lineage && wereSeenTogether(holder, entry.second);
         });
     };
-    auto copies = together;
-    // The last save of a component counts too if the project has lost it, and the unsaved work that continues
-    // it, with what was changed inside that. But changes inside this design come first.
-    const auto shown = shownCopies(design);
+    Ks::CrashRecoveryLinkResolver::Copies copies;
+    const auto addSeenWith = [&](const Ks::AutoSavedFileInfo& holder) {
+        for (const auto& [file, copy] : shown) {
+            // An unchanged assembly has a copy only to be listed with its changed components.
+            if (!copy.isUnchanged && wereSeenTogether(holder, copy) &&
+                (wereSeenTogether(design, copy) || !wasSeenIn(design, copy.lineageID)))
+                copies.emplace(file, copy);
+        }
+    };
+    addSeenWith(design);
+    // If the project has lost the last save of another component, that comes back too, with the unsaved work
+    // that continues it.
     for (const auto& [file, lost] : shown) {
-        if (!lost.isLostVersion || isChangedInside(lost))
+        if (!lost.isLostVersion || wasSeenIn(design, lost.lineageID))
             continue;
         for (const auto& [other, copy] : shown) {
-            if (other != file && !copy.continues(lost))
-                continue;
-            copies.emplace(other, copy);
-            for (const Ks::AutoSavedFileInfo& component : controller->goesWith(other)) {
-                if (!isChangedInside(component))
-                    copies.emplace(component.autoSavedFile, component);
-            }
+            if (other == file || copy.continues(lost))
+                addSeenWith(copy);
         }
     }
     copies.erase(design.autoSavedFile);
@@ -522,17 +539,10 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
         return nullptr;
     // Done before the checks below, since the user can open or delete the copy during the downloads.
     checkAndPrepareRGForRecoveryOpen(copy.autoSavedFile, params);
-    auto components = copiesOfComponents(copy);
     fetchInserted(copy.autoSavedFile);
+    auto components = copiesOfComponents(copy);
     for (const auto& [file, component] : components)
         fetchInserted(file);
-    // Not all copies that were made together are components of this design: it can be one itself, and those
-    // of lost versions were all made at once. What a drawing shows isn't saved with it, and is recovered by
-    // itself.
-    const bool isDrawing = Ks::toPath(copy.autoSavedFile).extension() == ".v2d";
-    std::erase_if(components, [&, shown = shownCopies(copy)](const auto& entry) {
-        return !shown.contains(entry.first) || (isDrawing && entry.second.isLostVersion);
-    });
     if (!isLeft(copy))
         return nullptr;
     for (const auto& open : openOriginals(params.filePath, components)) {
@@ -554,6 +564,42 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
         Ku::Commands::Utils::reopenForHolders(closed.get(), closed->lineageId());
     return document && document->isOpen() ? document.get() : nullptr;
 }
+
+/// Gives a design its tab again that had one before the crash, and came back as a component.
+void giveTab(const Ks::AutoSavedFileInfo& copy) {
+    for (Ks::Document* const open : Ks::DocumentMgr::get()->openDocuments()) {
+        if (copy.wasSaved || !open->openedForReference() ||
+            Ks::AutoSaveController::get()->getAutoSavedFile(open) != copy.autoSavedFile)
+            continue;
+        OpenDocumentParams params{.filePath = open->path(), .alreadyOpen = true, .document = open};
+        Ks::Status ignored;  // it is open already
+        completeOpen(params, ignored);
+        return;
+    }
+}
+
+/// Offers the recovery copy of a component that the user is about to edit in place, as when he opens it. He
+/// was asked already about a component with a tab.
+class ComponentRecovery : Ks::DocumentEventSite {
+public:
+    ComponentRecovery() { Ks::DocumentEventSource::get()->subscribe(this); }
+
+private:
+    void documentPreEditInPlace(Ks::DocumentEvent& event) override {
+        const Ks::Document& component = *event.document();
+        if (!component.openedForReference() || !Ks::CloudService::hasOnlySavedWork(component))
+            return;
+        OpenDocumentParams params{
+            .filePath = component.path(), .isCloud = component.isCloud(), .activate = false};
+        Ks::Status status;
+        if (Ks::Document* const recovered = openRecoveryDocumentIfPresent(params, status))
+            recovered->openedForReference(true);
+        else if (!params.declinedRecoveryFile.empty())
+            Ks::AutoSaveController::get()->deleteARecoveryFile(params.declinedRecoveryFile);
+        event.addStatus(status);
+    }
+};
+[[maybe_unused]] const auto* const componentRecovery = new ComponentRecovery;
 
 }  // namespace
 
@@ -616,9 +662,11 @@ bool openRecoveryFiles(std::vector<Ks::AutoSavedFileInfo> copies, Ks::Status* st
     std::set<Ks::IString> opened;
     for (const Ks::AutoSavedFileInfo& copy : copies) {
         const Ks::IString design = designOf(copy);
-        // A configured design may have been recovered with an assembly that shows it.
-        if (opened.contains(design) || !isLeft(copy))
+        // An assembly that was recovered before has brought back what it shows.
+        if (opened.contains(design) || !isLeft(copy)) {
+            giveTab(copy);
             continue;
+        }
         Ks::Status outcome;
         if (openRecoveryFile(copy, outcome))
             opened.insert(design);

@@ -64,8 +64,11 @@ void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& sav
             return isSaved(component) && !(isCopy && component == document);
         });
     };
-    const Ks::Document* context = document->contextDocumentForRWOpen().get();
-    for (const auto& chain : (context ? context : document)->refdRWDocChains()) {
+    // The design inside which the document was edited counts only while it still shows the document.
+    Ks::Document* const context = document->contextDocumentForRWOpen().get();
+    const auto shown = Ks::Utility::getTopologicallySortedChildren(context, false);
+    const bool isShown = std::ranges::find(shown, document) != shown.end();
+    for (const auto& chain : (isShown ? context : document)->refdRWDocChains()) {
         bool passedSaved = false;
         for (auto one = chain.rbegin(); one != chain.rend(); ++one) {
             if (!*one)

@@ -1960,6 +1960,22 @@ TEST_F(LinkedDesignsTest, EditInPlaceEndsWhenItsComponentIsRemoved) {
     EIPMgr::get()->endEditInPlace(holder);
 }
 
+TEST_F(LinkedDesignsTest, SavingARemovedComponentDoesNotChangeItsFormerAssembly) {
+    Document* const pin = design("Pin");
+    Document* const holder = design("Holder", {pin, design("Lever")});
+    Document* const lever = editInside(holder, {1});
+    activate(holder);
+    const ObjectPath removed(root(holder)->instances().at(1));
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(removed)});
+    run("Commands.Start DeleteCommand");
+    save(holder);
+    editInside(holder, {0});
+    insert(pin, lever);
+    save(lever);
+    EXPECT_FALSE(pin->isDirty());
+    EXPECT_FALSE(holder->isDirty()) << "closing it would ask about changes that are all saved";
+}
+
 TEST_F(LinkedDesignsTest, WhatWasChangedInPlaceIsSavedForACloudRendering) {
     const HString whole = ToHString(design("Holder", {design("Pin")})->lineageId());
     closeAll();

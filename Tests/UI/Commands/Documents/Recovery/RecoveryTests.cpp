@@ -6,6 +6,8 @@
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -1090,6 +1092,110 @@ TEST_F(Recovery, ABackupOfAnAssemblyIncludesAComponentThatHasATabToo) {
     crash(open(holder));
     run("AutoSave.Recovery");
     EXPECT_EQ(PartNumbers::of(*open(pin)), L"P-2");
+}
+
+TEST_F(Recovery, OfAnAssemblyShowsWhatWasChangedInTabsAtTheSameTime) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString holder = ToHString(design("Holder", {shown()})->lineageId());
+    for (const bool together : {true, false}) {
+        SCOPED_TRACE(together ? "both were open" : "one after the other");
+        closeAll();
+        edit(open(pin), "P-2");
+        if (!together)
+            crash(shown());
+        edit(open(holder), "H-2");
+        crash(shown());
+        run("AutoSave.RecoveryByName Holder");
+        EXPECT_EQ(PartNumbers::of(*componentOf(shown())) == L"P-2", together);
+        EXPECT_EQ(autoSave->getAllRecoverFiles().size(), together ? 0u : 1u);
+        crash(shown());
+        run("AutoSave.Recovery");
+        for (const HString& design : {pin, holder}) {
+            const auto open = documents->documentsByLineage(ToIString(design));
+            ASSERT_EQ(open.size(), 1u);
+            EXPECT_TRUE(open[0]->isDirty());
+        }
+    }
+}
+
+TEST_F(Recovery, OfAnAssemblyAlsoShowsWhatWasChangedInsideItsOpenComponents) {
+    const HString holder = ToHString(design("Holder", {design("Pin")})->lineageId());
+    const HString top = ToHString(design("Top", {shown()})->lineageId());
+    closeAll();
+    edit(open(top), "T-2");
+    Document* const pin = componentOf(open(holder));
+    pin->contextDocumentForRWOpen(shown());
+    PartNumbers::set(*pin, L"P-2");
+    pin->markDirty(true);
+    run("Commands.Start AutoSaveFilesCommand");
+    crash(open(top));
+    run("AutoSave.RecoveryByName Top");
+    const Document* const component = componentOf(shown());
+    EXPECT_FALSE(component->isDirty() || component->replacesOtherWork());
+    EXPECT_EQ(PartNumbers::of(*componentOf(component)), L"P-2");
+    EXPECT_TRUE(autoSave->getAllRecoverFiles().empty());
+}
+
+TEST_F(Recovery, GivesAComponentItsTabBack) {
+    const HString pin = ToHString(design("Pin")->lineageId());
+    const HString holder = ToHString(design("Holder", {shown()})->lineageId());
+    closeAll();
+    edit(open(pin), "P-2");
+    edit(open(holder), "H-2");
+    crash(shown());
+    run("AutoSave.Recovery");
+    ASSERT_EQ(documents->openDocuments().size(), 2u);
+    for (const Document* each : documents->openDocuments())
+        EXPECT_FALSE(each->openedForReference()) << ToHString(each->displayName());
+}
+
+/// How the user answers when he is about to edit a component in place that has a recovery copy.
+class RecoveryInPlace : public Recovery, public testing::WithParamInterface<const char*> {};
+
+TEST_P(RecoveryInPlace, IsOfferedBeforeTheEditing) {
+    const HString answer = GetParam(), pin = ToHString(design("Pin")->lineageId());
+    const HString id = ToHString(design("Holder", {shown()})->lineageId());
+    closeAll();
+    edit(open(pin), "P-2");
+    crash(shown());
+    Document* const holder = open(id);
+    if (!answer.empty())
+        run("Test.Answer " + answer);
+    Status status;
+    EIPMgr::get()->startEditInPlace(holder, ObjectPath(root(holder)->instances().at(0)), status);
+    EXPECT_TRUE(status.isOk());
+    TextCommandMgr::get()->takeFailure();  // the question without an answer
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), answer.empty() ? 1u : 0u);
+    const Asset* const edited = EIPMgr::get()->editingAsset(holder);
+    ASSERT_TRUE(edited);
+    EXPECT_EQ(PartNumbers::of(*edited->document()) == L"P-2", answer == "Yes");
+    EXPECT_TRUE(edited->document()->openedForReference());
+    EIPMgr::get()->endEditInPlace(holder);
+    EXPECT_EQ(UnsavedWork(holder).lost.size(), answer == "Yes" ? 1u : 0u);
+    save(holder);
+    EXPECT_EQ(partNumber(service.item(pin)->tipVersionId()) == "P-2", answer == "Yes");
+}
+
+INSTANTIATE_TEST_SUITE_P(Answers, RecoveryInPlace, testing::Values("Yes", "No", ""));
+
+TEST_F(Recovery, OfAnAssemblyThatWasOnlySavedAlongSinceAsksNothing) {
+    design("Holder", {design("Pin")});
+    const HString holder = ToHString(shown()->lineageId()),
+                  top = ToHString(design("Top", {shown()})->lineageId());
+    closeAll();
+    edit(open(holder), "H-2");
+    crash(shown());
+    Document* const pin = componentOf(componentOf(open(top)));
+    PartNumbers::set(*pin, L"P-2");
+    pin->markDirty(true);
+    save(shown());
+    EXPECT_EQ(service.versions(holder).size(), 2u);
+    closeAll();
+    run("AutoSave.Recovery");
+    EXPECT_EQ(PartNumbers::of(*componentOf(shown())), L"P-2");
+    run("Dashboard.SaveCmd Saved");  // fails if there is a question
+    waitForUploads();
+    EXPECT_EQ(partNumber(service.item(holder)->tipVersionId()), "H-2");
 }
 
 TEST_F(Recovery, AnAssemblyBringsBackItsChangesInsideAComponentThatWasRecoveredBefore) {
