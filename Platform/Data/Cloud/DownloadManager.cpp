@@ -27,11 +27,11 @@ void collect(const HString& urn, std::vector<Store::Item>& items) {
         return items.push_back(*item);
     if (const auto project = service.project(urn))
         return collect(project->rootFolderId, items);
+    if (service.role(urn) == Store::Role::none)
+        return;
     std::ranges::copy(service.items(urn), std::back_inserter(items));
-    for (const Store::Folder& folder : service.folders(urn)) {
-        if (service.role(folder.id) != Store::Role::none)
-            collect(folder.id, items);
-    }
+    for (const Store::Folder& folder : service.folders(urn))
+        collect(folder.id, items);
 }
 
 void findMissing(DownloadPreprocessorCompleteEvent& wanted) {

@@ -108,11 +108,12 @@ private:
         if (!service_.folder(folder))
             return StatusCode::makeError(
                 StringTable::getLocalizedString("LocalService", "NotFound", "This no longer exists."));
+        if (const Status status = checkFolder(folder); status.isError())
+            return status;
         std::ranges::copy(service_.items(folder), std::back_inserter(items_));
-        for (const Store::Folder& inner : service_.folders(folder)) {
-            if (service_.role(inner.id) != Store::Role::none)
-                collect(inner.id);
-        }
+        // Closed folders inside this one are left out.
+        for (const Store::Folder& inner : service_.folders(folder))
+            collect(inner.id);
         return {};
     }
 

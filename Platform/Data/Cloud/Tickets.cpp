@@ -117,20 +117,10 @@ Status folderContent(const JSONRef& args, const JSONRef& answer) {
     HString id = idIn(args);
     if (const auto project = service().project(id))
         id = project->rootFolderId;
-    const auto folder = service().folder(id);
-    if (!folder)
-        return StatusCode::makeError(
-            StringTable::getLocalizedString("LocalService", "FolderNotFound",
-                                            "This folder no longer exists. Choose another one."),
-            "NOT_FOUND");
-    if (service().role(id) == Store::Role::none)
-        return StatusCode::makeError(
-            StringTable::getLocalizedString("LocalService", "FolderClosed",
-                                            "You have no access to this folder. Ask an administrator of its "
-                                            "project for it."),
-            "NO_PERMISSION");
+    if (const Status status = checkFolder(id); status.isError())
+        return status;
     Rows rows;
-    rows.folder(answer["folder"], *folder);
+    rows.folder(answer["folder"], service().folder(id).value_or(Store::Folder()));
     list(answer["folders"], service().folders(id),
          [&](const JSONRef& row, const auto& each) { rows.folder(row, each); });
     auto files = withWaiting(arrivingItems(uploadsOfNewFiles(id)), service().items(id));
@@ -497,6 +487,21 @@ std::vector<JSONRef> itemsIn(const JSONRef& args) {
     if (args.isArray())
         return args.children();
     return args["items"].isArray() ? args["items"].children() : std::vector<JSONRef>{args};
+}
+
+Status checkFolder(const HString& id) {
+    if (!service().folder(id))
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("LocalService", "FolderNotFound",
+                                            "This folder no longer exists. Choose another one."),
+            "NOT_FOUND");
+    if (service().role(id) == Store::Role::none)
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("LocalService", "FolderClosed",
+                                            "You have no access to this folder. Ask an administrator of its "
+                                            "project for it."),
+            "NO_PERMISSION");
+    return {};
 }
 
 Status requireOnline() {

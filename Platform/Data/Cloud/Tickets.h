@@ -18,6 +18,8 @@ HString idIn(const JSONRef& args);
 /// Returns the objects in {"items": […]} or in a list, or else the request itself.
 std::vector<JSONRef> itemsIn(const JSONRef& args);
 
+/// Returns an error if a folder has gone or is closed to the user.
+Status checkFolder(const HString& id);
 /// Returns an error while the user works offline.
 Status requireOnline();
 /// Makes a ticket fail offline. For tickets that change something or need the present data.

@@ -262,9 +262,8 @@ Status act(const HString& what, const HString& itemName, const HString& text) {
     if (what == "close")
         return close(*item);
     if (service().role(item->folderId) == Role::none)
-        return StatusCode::makeError(
-            L"The colleague has no access to this file, since she was removed. Invite her again.",
-            "NO_PERMISSION");
+        return StatusCode::makeError(L"The colleague has no access to this file. Invite her to its project.",
+                                     "NO_PERMISSION");
     if (what == "role" || what == "folderRole")
         return changeRole(*item, text, what == "folderRole");
     if (what == "open")

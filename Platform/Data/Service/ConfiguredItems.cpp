@@ -217,13 +217,17 @@ Status DesignVersion::storeWithMembers(Version& created) {
     if (status.isOk() && !design && service().item(converts_)) {
         status += service().moveItem(converts_, configurationFolderId(version_.itemId));
         // The configured design replaces this one, which is now its first row, in lists of recent designs and
-        // behind the public link.
+        // behind the public link. A download would contain all configurations, so the user has to allow it
+        // again.
         status += makeChange([&](Change& change) {
             change.db.run("UPDATE OR REPLACE recents SET item = ? WHERE item = ?", version_.itemId,
                           converts_);
-            for (const HString table : {"publicLinks", "linkPasswords"})
-                change.db.run("UPDATE " + table + " SET version = ? WHERE version = ?",
+            for (const HString columns : {"publicLinks SET downloadEnabled = 0,", "linkPasswords SET"})
+                change.db.run("UPDATE " + columns + " version = ? WHERE version = ?",
                               versionId(version_.itemId, 1), versionId(converts_, 1));
+            if (const auto link = service().publicLink(versionId(version_.itemId, 1)))
+                change.announce(LocalServiceEvent::publicLink, LocalServiceEvent::added, link->id,
+                                version_.itemId);
         });
     }
     if (status.isOk())

@@ -261,7 +261,6 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
     writer->script(
         "CREATE TABLE IF NOT EXISTS uses(item TEXT, user TEXT, since INTEGER, PRIMARY KEY(item, user));"
         "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);"
-        "CREATE TABLE IF NOT EXISTS linkDesigns(link TEXT, item TEXT, PRIMARY KEY(link, item)) WITHOUT ROWID;"
         "CREATE TABLE IF NOT EXISTS deletions(id TEXT PRIMARY KEY, time INTEGER) WITHOUT ROWID;"
         "CREATE TABLE IF NOT EXISTS released(content TEXT PRIMARY KEY) WITHOUT ROWID;");
     // These indexes are for the lists of large folders, which are sorted by name and show milestones, for the

@@ -117,8 +117,6 @@ Status LocalService::savePublicLink(PublicLink& link, const HString& password) {
 Status LocalService::removePublicLink(const HString& versionId) {
     return data_->change([&](Change& change) {
         const Item item = itemOfLink(change, versionId);
-        change.db.run("DELETE FROM linkDesigns WHERE link = (SELECT id FROM publicLinks WHERE version = ?)",
-                      versionId);
         change.db.run("DELETE FROM publicLinks WHERE version = ?", versionId);
         change.db.run("DELETE FROM linkPasswords WHERE version = ?", versionId);
         change.announce(LocalServiceEvent::publicLink, LocalServiceEvent::removed, versionId, item.id);

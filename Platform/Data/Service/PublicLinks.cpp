@@ -5,6 +5,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Uri.h"
+#include "Platform/Base/Utility.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -13,7 +14,7 @@
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/GuardedServer.h"
-#include "Platform/Data/Service/LocalServiceData.h"
+#include "Platform/Data/Service/LocalService.h"
 
 #include <QtCore/QRandomGenerator>
 
@@ -75,34 +76,6 @@ bool addReferences(const Item& item, std::map<HString, Item>& all) {
     return sharesAll;
 }
 
-/// Whether the link's owner has allowed downloads with all these designs. Links from before this was stored
-/// allow everything.
-bool allowsDownload(const PublicLink& link, const std::map<HString, Item>& designs) {
-    bool allows = false;
-    makeChange([&](Store::Change& change) {
-        const auto allowed =
-            change.db.values<HString>("SELECT item FROM linkDesigns WHERE link = ?", link.id);
-        const std::set<HString> known(allowed.begin(), allowed.end());
-        allows = known.empty() || std::ranges::all_of(designs, [&](const auto& design) {
-                     return known.contains(design.first);
-                 });
-    });
-    return allows;
-}
-
-/// The file's link, which shows the newest version. Its owner has agreed only to downloads of what the file
-/// contained then. If designs were inserted since, or the file became a configured design, downloads are off
-/// until he allows them again.
-std::optional<PublicLink> linkOf(const Item& item) {
-    auto link = service().publicLink(keyOf(item));
-    if (link && link->downloadEnabled) {
-        std::map<HString, Item> shown{{item.id, item}};
-        addReferences(item, shown);
-        link->downloadEnabled = allowsDownload(*link, shown);
-    }
-    return link;
-}
-
 // ---- what the user has decided
 
 /// The file with the last decision about each link. It isn't in the folder of the service. So it stays when a
@@ -124,7 +97,25 @@ void remember(const HString& linkId, const std::optional<PublicLink>& link) {
         appLog(LogType::warning, status.toString());
 }
 
-void tellOfRevived() {
+IString text(const char* key, const char* english) {
+    return StringTable::getLocalizedString("LocalService", key, english);
+}
+
+void tellOfConverted(const Item& item) {
+    CloudService::tellOfCopies(
+        {.type = NotificationInfo::warning,
+         .presentation = NotificationInfo::stickyToast,
+         .id = L"ConvertedLink" + ToIString(item.id),
+         .heading = text("LinkConvertedTitle", "Public link without download"),
+         .message = Strings::sanitizeName(ToIString(item.name)) + L": " +
+                    text("LinkConverted",
+                         "Visitors can't download this design any more, since they would get all its "
+                         "configurations. To allow that, open Share File Link and tick Allow item to be "
+                         "downloaded.")});
+}
+
+/// Tells the user about links that are no longer as he has decided.
+void tellOfChanges() {
     IString names;
     for (const JSONRef& decision : readJSONFile(decisionsFile()).children()) {
         HString version;
@@ -133,14 +124,15 @@ void tellOfRevived() {
         const auto item = service().item(lineageOfVersion(version));
         if (!link || !item || decisionOf(link) == decision.asHString())
             continue;
-        names += (names.empty() ? L"" : L", ") + Strings::sanitizeName(ToIString(item->name));
+        if (item->subType == CloudFileUtility::ConfiguredDesignSubType &&
+            decisionOf(link) + " download" == decision.asHString())
+            tellOfConverted(*item);
+        else
+            names += (names.empty() ? L"" : L", ") + Strings::sanitizeName(ToIString(item->name));
         remember(decision.name(), link);
     }
     if (names.empty())
         return;
-    const auto text = [](const char* key, const char* english) {
-        return StringTable::getLocalizedString("LocalService", key, english);
-    };
     CloudService::tellOfCopies(
         {.type = NotificationInfo::warning,
          .presentation = NotificationInfo::stickyToast,
@@ -151,21 +143,20 @@ void tellOfRevived() {
                     L" " + names + L". " + text("LinksRevivedAdvice", "Check them with Share File Link.")});
 }
 
-void tellOfWithheld(const Item& item) {
-    const auto text = [](const char* key, const char* english) {
-        return StringTable::getLocalizedString("LocalService", key, english);
-    };
-    CloudService::tellOfCopies(
-        {.type = NotificationInfo::warning,
-         .presentation = NotificationInfo::stickyToast,
-         .id = L"WithheldDownload" + ToIString(item.id),
-         .heading = text("DownloadWithheldTitle", "Public link without download"),
-         .message = Strings::sanitizeName(ToIString(item.name)) + L": " +
-                    text("DownloadWithheld",
-                         "Visitors can't download it any more, since it contains more designs or "
-                         "configurations than when you allowed that. To allow it again, open Share File "
-                         "Link and tick Allow item to be downloaded.")});
-}
+/// A design that is converted into a configured one passes its link on. The user has to know at once that
+/// this ends its downloads.
+class PassedLinks : LocalServiceEventSite {
+public:
+    PassedLinks() { LocalServiceEventSource::get()->subscribe(this); }
+
+private:
+    void serviceChanged(LocalServiceEvent& event) override {
+        if (event.kind == LocalServiceEvent::publicLink && event.action == LocalServiceEvent::added)
+            tellOfChanges();
+    }
+};
+
+const Initializer listen("PassedLinks", [] { static PassedLinks links; });
 
 // ---- what visitors see
 
@@ -375,12 +366,9 @@ private:
         const LocalServiceActor owner(service().localUserId());
         const HString version = versionOf(request.matches[1]).value_or("");
         const auto item = service().item(lineageOfVersion(version));
-        const auto link = item ? linkOf(*item) : std::nullopt;
-        if (!link || !mayShare(*item) || isSwitchedOff(*item))
+        const auto link = service().publicLink(version);
+        if (!link || !item || !mayShare(*item) || isSwitchedOff(*item))
             return answerAsEnded(response);
-        if (const auto saved = service().publicLink(version);
-            saved && saved->downloadEnabled && !link->downloadEnabled)
-            tellOfWithheld(*item);
         const HString pass = link->passwordProtected ? passFor(*link, request) : HString();
         if (link->passwordProtected && pass.empty() && isClosed(*link))
             answerWithPage(response, 429, word("Too many wrong passwords"),
@@ -444,23 +432,14 @@ void refuseReferences(Response& response, const std::map<HString, Item>& all) {
     refuseAsGone(response, reasons);
 }
 
-/// Settings that are missing in the request stay unchanged. `designs` are those that the user agrees to
-/// share; without any, the former ones stay.
-Status save(PublicLink& link, const JSONNode& wanted, const std::map<HString, Item>& designs) {
+/// Settings that are missing in the request stay unchanged.
+Status save(PublicLink& link, const JSONNode& wanted) {
     if (Site::get().addressOf(link).empty())
         return StatusCode::makeError(StringTable::getLocalizedString(
             "LocalService", "NoPortForLinks", "This computer can't take visitors now. Try again later."));
     wanted["downloadEnabled"].get(link.downloadEnabled);
     wanted["passwordProtected"].get(link.passwordProtected);
-    return makeChange([&](Store::Change& change) {
-        const Status saved = service().savePublicLink(link, wanted["password"].asHString());
-        if (saved.isError())
-            throw Refusal(saved);
-        if (!designs.empty())
-            change.db.run("DELETE FROM linkDesigns WHERE link = ?", link.id);
-        for (const auto& [id, design] : designs)
-            change.db.run("INSERT INTO linkDesigns VALUES(?, ?)", link.id, id);
-    });
+    return service().savePublicLink(link, wanted["password"].asHString());
 }
 
 /// Answers with the file's link after the change: {"shared", "url", "downloadEnabled", "passwordProtected"}.
@@ -478,22 +457,20 @@ void manage(const Request& request, Response& response) {
     if (isSwitchedOff(*item))
         return refuse(response, 403, "SHARING_DISABLED");
 
-    auto link = linkOf(*item);
-    std::map<HString, Item> shown;
+    auto link = service().publicLink(keyOf(*item));
     if (request.method == "POST" || wanted["downloadEnabled"].asBool()) {
-        if (!addReferences(*item, shown))
+        if (std::map<HString, Item> shown; !addReferences(*item, shown))
             return refuseReferences(response, shown);
         // The user has to agree that visitors get all configurations, since a download always contains them.
         if (item->subType == CloudFileUtility::ConfiguredDesignSubType &&
             !wanted["pimOptions"]["includePIM"].asBool())
             return refuse(response, 400, "PIM_REQUIRED");
-        shown.try_emplace(item->id, *item);
         if (request.method == "POST")
             link = link.value_or(PublicLink{.versionId = keyOf(*item)});
     }
     if (link && request.method != "GET") {
-        const Status status = request.method == "DELETE" ? service().removePublicLink(link->versionId)
-                                                         : save(*link, wanted, shown);
+        const Status status =
+            request.method == "DELETE" ? service().removePublicLink(link->versionId) : save(*link, wanted);
         if (status.isError())
             return refuse(response, 400, "REFUSED", status.toString());
         Site::get().forgetPass(*link);
@@ -517,7 +494,7 @@ void start(httplib::Server& service) {
     const HString path = "/shares/(?:api|v2/hubs/[-0-9a-z]*)/shares";
     service.Get(path, manage).Post(path, manage).Patch(path, manage).Delete(path, manage);
     Site::get().resume();
-    tellOfRevived();
+    tellOfChanges();
 }
 
 void stop() {

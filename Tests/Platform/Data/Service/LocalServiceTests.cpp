@@ -585,7 +585,7 @@ TEST_F(LocalServiceTest, TheColleagueHasTheRoleThatTheTeamHasGivenHer) {
         EXPECT_EQ(save(), 0);
         ASSERT_TRUE(service.removeMember(place, robin).isOk());
         EXPECT_THAT(ToHString(TextCommandMgr::get()->executeCommand(L"Store.Colleague open Bracket").message),
-                    testing::HasSubstr("she was removed"));
+                    testing::HasSubstr("has no access"));
     }
 }
 

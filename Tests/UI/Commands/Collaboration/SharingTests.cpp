@@ -334,40 +334,36 @@ TEST_F(Sharing, ALinkStaysWithADesignThatAColleagueConverts) {
     EXPECT_THAT(visit(url, "sesame").getData(), HasSubstr("<h1>Bracket &lt;b&gt;<"));
 }
 
-/// The link shows the newest version, which can contain more than the user has agreed to give away.
-TEST_F(Sharing, ADownloadContainsOnlyWhatTheOwnerHasAgreedTo) {
-    Document* const hinge = design("Hinge");
-    Document* const frame = design("Frame", {bracket, hinge});
-    const HString converted = ask("createPublicLink", bracket, "{}")["url"].asHString(),
-                  extended = ask("createPublicLink", frame, "{}")["url"].asHString();
-    const auto download = [](const HString& url) { return visit(url + "/download").getCode(); };
-    addBody(frame, L"Rib", 2);
+TEST_F(Sharing, ALinkGivesOutWhatItsOwnerInsertsLater) {
+    Document* const frame = design("Frame");
+    const HString url = ask("createPublicLink", frame, "{}")["url"].asHString();
+    query<Comp::ComponentAssetAdapter>(frame->activeAsset()->adapter())->insert(bracket, root(frame), {});
     save(frame);
-    EXPECT_EQ(download(extended), 200);
+    EXPECT_EQ(visit(url + "/download").getCode(), 200);
+}
 
+TEST_F(Sharing, ConfigurationsAreGivenOutOnlyAfterTheOwnerHasAgreed) {
+    const HString frameUrl = ask("createPublicLink", design("Frame", {bracket}), "{}")["url"].asHString(),
+                  url = ask("createPublicLink", bracket, "{}")["url"].asHString();
+    const auto download = [](const HString& link) { return visit(link + "/download").getCode(); };
+    EXPECT_EQ(download(url), 200);
     run("Store.Colleague convert \"Bracket <b>\"");
+    // He is told at once, not when a visitor comes.
+    Tests::waitUntil([] {
+        return std::ranges::any_of(NotificationStore::get()->getNotifications(),
+                                   [](const auto& each) { return each.id.starts_with(L"ConvertedLink"); });
+    });
+    EXPECT_EQ(download(frameUrl), 200) << "the frame still shows only one configuration";
+
     Document* const configured = open(service.search(ownProject().hubId, "Bracket <b>").at(0).id);
     ASSERT_TRUE(configured);
-    EXPECT_EQ(download(extended), 200) << "the frame still shows only one configuration";
-    query<Comp::ComponentAssetAdapter>(hinge->activeAsset()->adapter())
-        ->insert(design("Pin"), root(hinge), {});
-    save(hinge);
-    for (const auto& [changed, url] : {std::pair(configured, converted), std::pair(frame, extended)}) {
-        SCOPED_TRACE(ToHString(changed->documentName()));
-        EXPECT_THAT(visit(url).getData(), Not(HasSubstr("href")));
-        EXPECT_EQ(download(url), 403);
-        EXPECT_FALSE(ask("getPublicLinkStatus", changed)["downloadEnabled"].asBool(true));
-        ask("updatePublicLink", changed, R"({"passwordProtected": false})");
-        EXPECT_EQ(download(url), 403) << "another setting doesn't allow it";
-        EXPECT_TRUE(
-            ask("updatePublicLink", changed, R"({"downloadEnabled": true})")["downloadEnabled"].asBool());
-        EXPECT_EQ(download(url), 200);
-    }
-    Tests::waitUntil([] {
-        return std::ranges::count_if(NotificationStore::get()->getNotifications(), [](const auto& each) {
-                   return each.id.starts_with(L"WithheldDownload");
-               }) == 2;
-    });
+    EXPECT_FALSE(ask("getPublicLinkStatus", configured)["downloadEnabled"].asBool(true));
+    ask("updatePublicLink", configured, R"({"passwordProtected": false})");
+    EXPECT_EQ(download(url), 403) << "another setting doesn't allow it";
+    ask("updatePublicLink", configured, R"({"downloadEnabled": true})");
+    EXPECT_EQ(download(url), 200);
+    run("Store.Colleague save \"Bracket <b>\"");
+    EXPECT_EQ(download(url), 200);
 }
 
 TEST_F(Sharing, AnAssemblyWithAConfigurationCanBeSharedByWhoMayEditIt) {

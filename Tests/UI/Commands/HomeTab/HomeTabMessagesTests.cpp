@@ -295,6 +295,8 @@ TEST_F(HomeTabMessages, AFolderIsMadeAvailableOfflineWithAllBelowIt) {
     // Folders that are closed to the user are left out, without naming what they contain.
     Tests::run(L"Store.Colleague folderRole deep none");
     EXPECT_THAT(ticket("cacheItems", object({{"id", zeta.id}}))["error_reason"].asHString(), "");
+    EXPECT_THAT(ticket("cacheItems", object({{"id", inner.id}}))["error_reason"].asHString(),
+                testing::StartsWith("You have no access to this folder."));
 }
 
 TEST_F(HomeTabMessages, DeletingIsReportedForTheOpenFolderOnly) {
