@@ -243,11 +243,16 @@ TEST(Execute, says_why_an_upload_lacks_a_part_of_the_file_or_has_not_arrived) {
     auto content = *Ks::FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Sector.step");
     const auto file = Tests::newFolder() / "half.step";
     Ks::FileUtil::writeFile(file, content.replace(content.find("= PLANE"), 7, "= LOST"));
-    const QString upload = "Commands.Start UploadCommand path string::" + QString::fromStdString(file),
-                  again = upload + R"( reImport string::true dmsId "item::CBNP:1:L=My First Project/half")";
-    const auto outcome = Tests::execute({upload, "Store.Tree", "Store.Colleague lock half", again});
+    const QString upload = "Commands.Start UploadCommand path string::",
+                  next = R"( reImport string::true dmsId "item::CBNP:1:L=My First Project/half")",
+                  half = QString::fromStdString(file),
+                  whole = QString::fromStdString(Tests::sourceFolder() / "Tests/Files/Sector.step");
+    const auto outcome = Tests::execute({upload + half, "Store.Tree", upload + half + next,
+                                         "Store.Colleague lock half", upload + whole + next});
     EXPECT_EQ(outcome.status, 1);
-    EXPECT_THAT(outcome.errors, HasSubstr("parts of the design may be missing"));
+    EXPECT_THAT(outcome.errors,
+                HasSubstr("half.step: The file has errors, so parts of the design may be missing"));
+    EXPECT_THAT(outcome.errors, HasSubstr("half.step: The design was not replaced. The file has errors"));
     EXPECT_THAT(outcome.errors, HasSubstr("tried again at the next start. This file is locked."));
 }
 

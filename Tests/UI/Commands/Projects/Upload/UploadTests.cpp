@@ -448,7 +448,12 @@ TEST_F(Upload, ANewVersionOfAnAssemblyChangesOnlyThePartsWhoseFilesHaveChanged) 
         {"the file beside hers", [&] { file("Parts/Wedge.stl", triangle("4")); }, all,
          "Bolt 2, Nut.prt 3, Press 7, Wedge 3, Wedge (2) 2"},
         {"a part that was deleted", [&] { EXPECT_TRUE(service.trashItem(item("Bolt", inbox.id).id).isOk()); },
-         all, "Bolt 1, Nut.prt 3, Press 8, Wedge 3, Wedge (2) 2"}};
+         all, "Bolt 1, Nut.prt 3, Press 8, Wedge 3, Wedge (2) 2"},
+        {"a file that ends too early",
+         [&] {
+             file("Parts/Wedge.stl", triangle("5") + "solid v\nfacet normal 0 0 1\nouter loop\nvertex 0");
+         },
+         all, "Bolt 1, Nut.prt 3, Press 9, Wedge 3, Wedge (2) 2"}};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.what);
         row.change();
@@ -470,7 +475,7 @@ TEST_F(Upload, ANewVersionOfAnAssemblyChangesOnlyThePartsWhoseFilesHaveChanged) 
     file("Parts/Wedge.stl", triangle("5"));
     EXPECT_TRUE(start(all, {{"reImport", "true"}, {"dmsId", id}}).isOk());
     run("KuCommands.WorkOffline 0");
-    Tests::waitUntil([&] { return item("Press", inbox.id).tipVersion == 9; });
+    Tests::waitUntil([&] { return item("Press", inbox.id).tipVersion == 10; });
     run("Store.Colleague unlock \"Wedge (2)\"");
     waitForUploads();
     EXPECT_EQ(item("Wedge (2)", inbox.id).tipVersion, 3);
@@ -826,6 +831,8 @@ TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     upload({file("Hull.3dm")}, next);
     EXPECT_EQ(job("Hull.3dm")["status"].asHString(), "failed")
         << "the new version must be refused, since the item would no longer be a design";
+    upload({file("Half.stl", FileUtil::readTextFile(sample("Wedge.stl"))->substr(0, 300))}, next);
+    EXPECT_THAT(job("Half.stl")["workerLog"].asHString(), HasSubstr("not replaced. The file ends too early"));
     EXPECT_EQ(item("Block", home).tipVersion, 3);
     for (const int version : {2, 3})
         EXPECT_EQ(partNumber(Store::versionId(id, version)), partNumber(Store::versionId(id, 1)));
