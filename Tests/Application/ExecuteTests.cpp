@@ -256,6 +256,37 @@ TEST(Execute, says_why_an_upload_lacks_a_part_of_the_file_or_has_not_arrived) {
     EXPECT_THAT(outcome.errors, HasSubstr("tried again at the next start. This file is locked."));
 }
 
+/// As in jobs at night, no language is set.
+TEST(Execute, writes_each_file_of_a_python_script_under_its_own_name) {
+    const auto folder = Tests::newFolder();
+    const QString script = "KuCommands.RunScriptCmd " + QString::fromStdString(folder / "all.py");
+    Ks::FileUtil::writeFile(folder / "all.py",
+                            "import kvn, os\nfolder = os.path.dirname(__file__)\n"
+                            "for name in sorted(os.listdir(folder)):\n    if name.endswith('.txt'):\n"
+                            "        kvn.Document.Create('VeltraAssetType')\n"
+                            "        kvn.Document.Save(os.path.join(folder, name[:-4] + '.v3d'))\n"
+                            "        kvn.Document.Close()\n");
+    for (const char* name : {"Größe.txt", "Grüße.txt"})
+        Ks::FileUtil::writeFile(folder / name, "");
+    const QByteArray language = qgetenv("LC_ALL");
+    qputenv("LC_ALL", "C");
+    const auto written = Tests::execute({script});
+    // On old disks, names have other bytes for such letters.
+    Ks::FileUtil::writeFile(folder / "Gr\xf6n.txt", "");
+    const auto refused = Tests::execute({script});
+    language.isNull() ? qunsetenv("LC_ALL") : qputenv("LC_ALL", language);
+    EXPECT_EQ(written.status, 0) << written.errors;
+    EXPECT_EQ(refused.status, 1);
+    EXPECT_THAT(refused.errors, HasSubstr("Only names in UTF-8 are found"));
+    std::set<std::string> designs;
+    for (const auto& file : std::filesystem::directory_iterator(folder)) {
+        if (file.path().extension() == ".v3d")
+            designs.insert(file.path().stem());
+    }
+    EXPECT_THAT(designs, testing::ElementsAre("Größe", "Grüße"));
+    std::filesystem::remove(folder / "Gr\xf6n.txt");  // Qt can't remove a file with such a name
+}
+
 /// The progress window of a long script must not hold back the question, since the script waits for the
 /// answer.
 TEST(Execute, asks_a_python_script_about_a_refused_upload) {
