@@ -4,6 +4,8 @@
 
 #include <QtCore/QDir>
 
+#include <unistd.h>
+
 #include <fstream>
 
 using testing::HasSubstr;
@@ -624,4 +626,19 @@ TEST(CommandLine, is_judged_before_any_data_is_touched) {
         EXPECT_THAT(said.toStdString(), HasSubstr(text));
         EXPECT_TRUE(is_empty(home)) << text;
     }
+}
+
+TEST(CommandLine, leaves_the_data_of_another_user_alone) {
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "Only the administrator can give files to another user.";
+    constexpr uid_t other = 4321;
+    const auto data = Tests::newFolder();
+    ASSERT_EQ(::chown(data.c_str(), other, other), 0);
+    EXPECT_EQ(Tests::execute({"Store.Tree"}, data).status, 0) << "nobody has data in this folder yet";
+    ASSERT_EQ(::chown((data / "data").c_str(), other, other), 0);
+    std::filesystem::remove_all(data / "logs");
+    const auto outcome = Tests::execute({"Store.Tree"}, data);
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.errors, HasSubstr(data.string() + " belongs to the user 4321"));
+    EXPECT_FALSE(exists(data / "logs"));
 }
