@@ -251,6 +251,9 @@ TEST_F(UploadDialog, NamesWhatCanNotBeReadInAFolder) {
     file("disk/closed/lost.txt");
     permissions(local / "disk/closed", perms::none);
     file("disk/old/M\xfctze.txt");
+    create_symlink(file("Far.txt"), local / "disk/Near.txt");
+    create_directory_symlink(local, local / "disk/circle");
+    create_symlink(local / "gone", local / "disk/nowhere.txt");
     show({});
     const Tests::LoggedLines log;
     {
@@ -258,8 +261,9 @@ TEST_F(UploadDialog, NamesWhatCanNotBeReadInAFolder) {
         dialog->dragDrop({ToIString(local / "disk")});
     }
     permissions(local / "disk/closed", perms::owner_all);
-    EXPECT_EQ(dialog->getUploadFiles().size(), 1u);
-    for (const char* leftOut : {"/disk/secret.txt", "/disk/closed", "/disk/old/Mütze.txt"})
+    EXPECT_EQ(dialog->getUploadFiles().size(), 2u) << "the open file, and the one behind a link";
+    for (const char* leftOut :
+         {"/disk/secret.txt", "/disk/closed", "/disk/old/Mütze.txt", "/disk/circle", "/disk/nowhere.txt"})
         EXPECT_THAT(log.lines(), HasSubstr(leftOut));
     remove_all(local / "disk/old");  // Qt can't remove a file with such a name
 }
