@@ -399,8 +399,9 @@ TEST_F(Upload, AnAssemblyRefersToItsPartsAndTheOtherFilesArriveWithoutIt) {
     upload({file("Bolt.zpt"), file("Frame.zam"), file("Notes.txt"), sample("Wedge.stl")});
     EXPECT_EQ(item("Wedge", inbox.id).extension, "v3d");
     EXPECT_THAT(partsOf("Frame"), ElementsAre("Bolt")) << "no names can be found in this file";
-    EXPECT_TRUE(start({file("A.prt"), file("B.prt")}).isError())
-        << "it is unknown which of the two files is the top one";
+    // It is unknown which of the two files is the top one.
+    EXPECT_THAT(ToHString(start({file("A.prt"), file("B.prt"), sample("Wedge.stl")}).toString()),
+                HasSubstr("Identify one top-level assembly file: A.prt, B.prt, Wedge.stl"));
 
     // Other programs store names in UTF-8 or UTF-16.
     const QString wheel = QString::fromUtf8("C:\\Räder\\WHEEL Ö.par");
