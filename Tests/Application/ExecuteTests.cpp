@@ -194,6 +194,9 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Test.Dialog CancelButton click", "Commands.Start OpenDesignCommand"}, "Canceled by the user"},
     {{"Test.Dialog CancelButton click", "Commands.Start VeltraImportCommand"}, "Canceled by the user"},
     {{"Test.Dialog cancelButton click", "KuCommands.UploadCmd"}, "Canceled by the user"},
+    {{"Test.Dialog uploadButton click",
+      "Commands.Start UploadCommand path string::parts append string::true"},
+     "parts/circle"},
     {{"Commands.Start UploadCommand path string::/dev/null"}, "invalid file /dev/null"},
     {{"Test.Dialog cancelButton click", "KuCommands.SaveAsImageCmd"}, "Canceled by the user"},
     {{"Test.Dialog comboBoxSize Huge", "KuCommands.SaveAsImageCmd"}, "The entries of comboBoxSize are"},
@@ -231,6 +234,9 @@ TEST_P(ExecuteLines, are_never_taken_for_done) {
     const auto& [lines, reason] = notDone[GetParam()];
     std::filesystem::current_path(Tests::newFolder());
     Ks::FileUtil::writeFile("broken.v3d", "no design");
+    std::filesystem::create_directory("parts");
+    Ks::FileUtil::writeFile("parts/note.txt", "note");
+    std::filesystem::create_directory_symlink(".", "parts/circle");
     const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
     const auto outcome =
         Tests::execute(QStringList{"Document.Open \"" + wedge + "\"", "Document.Save lamp"} + lines);

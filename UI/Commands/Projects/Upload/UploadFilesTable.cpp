@@ -98,23 +98,26 @@ Ks::IString listed(const std::vector<Ks::IString>& files) {
     return names + (files.size() > mostTold ? L"\n…" : L"");
 }
 
+/// Shows an error, so that a script fails if something is left out.
 void tellWhatIsLeftOut(const FolderFiles& found) {
+    QStringList reasons;
     if (!found.unnamed.empty())
-        MessageBox::warning(localizedString("UploadNamesUnreadable",
-                                            "%1% files are left out, since their names have characters in an "
-                                            "outdated form. Rename them, then add them again:%2%",
-                                            found.unnamed.size(), listed(found.unnamed)));
+        reasons << localizedQString("UploadNamesUnreadable",
+                                    "%1% files are left out, since their names have characters in an "
+                                    "outdated form. Rename them, then add them again:%2%",
+                                    found.unnamed.size(), listed(found.unnamed));
     if (!found.unreadable.empty())
-        MessageBox::warning(
-            localizedString("UploadFilesUnreadable",
-                            "These files and folders are left out, since you have no permission "
-                            "to read them:%1%",
-                            listed(found.unreadable)));
+        reasons << localizedQString("UploadFilesUnreadable",
+                                    "These files and folders are left out, since you have no permission "
+                                    "to read them:%1%",
+                                    listed(found.unreadable));
     if (!found.links.empty())
-        MessageBox::warning(localizedString("UploadLinksLeftOut",
-                                            "These links are left out, since they lead to no file. If one "
-                                            "leads to a folder that you need, add that folder:%1%",
-                                            listed(found.links)));
+        reasons << localizedQString("UploadLinksLeftOut",
+                                    "These links are left out, since they lead to no file. If one leads to a "
+                                    "folder that you need, add that folder:%1%",
+                                    listed(found.links));
+    if (!reasons.empty())
+        MessageBox::error(reasons.join("\n\n").toStdWString());
 }
 
 QIcon iconOf(const Ks::ImageResource* image) {
