@@ -34,6 +34,7 @@
 
 #include <malloc.h>
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <iostream>
@@ -82,6 +83,22 @@ bool findHome() {
     const passwd* const user = ::getpwuid(::getuid());
     return (user && user->pw_dir && *user->pw_dir && qputenv("HOME", user->pw_dir)) ||
            Ks::CommandLineMgr::get()->option("data");
+}
+
+/// If the data belongs to another user, prints an error and returns true. This happens when the administrator
+/// runs a job in a user's name. Stored files are private, so their owner could no longer open his designs.
+bool isDataOfAnotherUser() {
+    const std::filesystem::path folder = Ks::PathInfo::userDataDirectory();
+    struct stat data {};
+    if (::stat(folder.c_str(), &data) != 0 || data.st_uid == ::geteuid())
+        return false;
+    const passwd* const owner = ::getpwuid(data.st_uid);
+    const std::string name = owner ? owner->pw_name : std::to_string(data.st_uid);
+    std::cerr << "The data folder " << folder.parent_path().string() << " belongs to the user " << name
+              << ", who could not open what you save there. Start the program as this user, with su or "
+                 "setpriv, or name another data folder with the option -data."
+              << std::endl;
+    return true;
 }
 
 /// Whether somebody has said where the program shows its window.
@@ -197,6 +214,8 @@ int Program::run() {
     const bool isSuccessor = waitForPredecessor();
     prepareEnvironment(automated_ && !isPlatformNamed({arguments_, std::size_t(count_)}));
     Ks::PathInfo::dataDirectory(Ks::CommandLineMgr::get()->option("data").value_or(""));
+    if (isDataOfAnotherUser())
+        return 1;
     Ks::AppLogMgr::get()->open(Ks::PathInfo::logDirectory());
     qInstallMessageHandler(logQtMessage);
 

@@ -19,7 +19,7 @@ NWReqInfo::NWReqInfo(HString name)
       uniqueId(UuidGenerator::generateRandomUuid()) {}
 
 bool HTTPHeaderOrder::operator()(const HString& a, const HString& b) const {
-    return ::strcasecmp(a.c_str(), b.c_str()) < 0;
+    return qstricmp(a.c_str(), b.c_str()) < 0;
 }
 
 namespace {

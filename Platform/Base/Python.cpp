@@ -241,7 +241,8 @@ private:
     PyGILState_STATE state_;
 };
 
-/// Returns the text of an object. Invalid bytes, which may occur in file names, become question marks.
+/// Returns the text of an object, to be read by people. Invalid bytes, which may occur in file names, become
+/// question marks.
 HString textOf(PyObject* object) {
     const Owned text(object ? PyObject_Str(object) : nullptr);
     const Owned utf8(text ? PyUnicode_AsEncodedString(text.get(), "utf-8", "replace") : nullptr);
@@ -427,7 +428,13 @@ PyObject* runLine(PyObject*, PyObject* argument) {
     static const pid_t program = ::getpid();
     if (::getpid() != program)
         return Py_BuildValue("(is)", 1, "Only the script itself can run text commands, not its processes.");
-    const IString line = ToIString(textOf(argument));
+    // With question marks in their place, two files of different names would become one.
+    const Owned text(PyObject_Str(argument)), utf8(text ? PyUnicode_AsUTF8String(text.get()) : nullptr);
+    PyErr_Clear();
+    if (!utf8)
+        return Py_BuildValue(
+            "(is)", 1, ("Only names in UTF-8 are found. This line has others: " + textOf(argument)).c_str());
+    const IString line = ToIString(PyBytes_AsString(utf8.get()));
     TextCommandResult result;
     Py_BEGIN_ALLOW_THREADS;
     result = isUIThread() ? runNow(line) : runOnUIThread(line);
@@ -502,6 +509,11 @@ PyModuleDef nativeModule = {
 PyObject* preludeNamespace() {
     static PyObject* const names = []() -> PyObject* {
         PyImport_AppendInittab("_kvn", [] { return PyModule_Create(&nativeModule); });
+        // File names and files are in UTF-8, even if no language is set, as in jobs at night.
+        PyPreConfig encoding;
+        PyPreConfig_InitIsolatedConfig(&encoding);
+        encoding.utf8_mode = 1;
+        Py_PreInitialize(&encoding);
         PyConfig config;
         PyConfig_InitIsolatedConfig(&config);
         config.write_bytecode = 0;

@@ -21,7 +21,7 @@ SecretAfter::~SecretAfter() {
 }
 
 IString withoutSecrets(std::wstring_view line) {
-    const auto same = [](wchar_t a, wchar_t b) { return std::towlower(a) == std::towlower(b); };
+    const auto same = [](wchar_t a, wchar_t b) { return Strings::equalIgnoringCase({&a, 1}, {&b, 1}); };
     for (const IString& word : words()) {
         const auto found = std::ranges::search(line, word, same);
         if (!found.empty() && found.end() != line.end())

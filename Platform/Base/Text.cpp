@@ -57,9 +57,9 @@ IString trimmed(std::wstring_view text) {
 }
 
 bool equalIgnoringCase(std::wstring_view a, std::wstring_view b) {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](wchar_t x, wchar_t y) {
-        return std::towlower(std::wint_t(x)) == std::towlower(std::wint_t(y));
-    });
+    // The C library's functions follow the system's language. In Turkish, "I" and "i" are different letters.
+    const auto folded = [](wchar_t letter) { return QChar::toCaseFolded(char32_t(letter)); };
+    return std::ranges::equal(a, b, {}, folded, folded);
 }
 
 }  // namespace Strings

@@ -55,10 +55,7 @@ bool isFlag(const Token& token) {
 }
 
 HString lowered(std::string_view text) {
-    HString result(text);
-    for (char& c : result)
-        c = char(std::tolower(static_cast<unsigned char>(c)));
-    return result;
+    return QByteArray(text.data(), qsizetype(text.size())).toLower().toStdString();
 }
 
 struct Registry {

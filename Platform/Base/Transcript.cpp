@@ -176,8 +176,17 @@ Status TranscriptMgr::replayText(const fs::path& file) {
         return status;
     }
     std::vector<IString> lines;
-    for (const QString& line : QString::fromStdString(*text).split(u'\n'))
-        lines.push_back(line.toStdWString());
+    for (const QByteArray& line : QByteArray::fromStdString(*text).split('\n')) {
+        lines.push_back(QString::fromUtf8(line).toStdWString());
+        // Letters that can't be read would give files wrong names.
+        if (!QUtf8StringView(line).isValidUtf8()) {
+            status.addError(ToIString(file.string()) + L":" + std::to_wstring(lines.size()) +
+                                L": This line is not in UTF-8. Save the script in this encoding. (" +
+                                withoutSecrets(lines.back()) + L")",
+                            "FILE");
+            return status;
+        }
+    }
     for (std::size_t number = 0; number < lines.size();) {
         const ScriptLine step = ScriptLine::take(lines, number);
         if (step.command.empty())

@@ -4,6 +4,8 @@
 
 #include <QtCore/QDir>
 
+#include <unistd.h>
+
 #include <fstream>
 
 using testing::HasSubstr;
@@ -192,6 +194,9 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Test.Dialog CancelButton click", "Commands.Start OpenDesignCommand"}, "Canceled by the user"},
     {{"Test.Dialog CancelButton click", "Commands.Start VeltraImportCommand"}, "Canceled by the user"},
     {{"Test.Dialog cancelButton click", "KuCommands.UploadCmd"}, "Canceled by the user"},
+    {{"Test.Dialog uploadButton click",
+      "Commands.Start UploadCommand path string::parts append string::true"},
+     "parts/circle"},
     {{"Commands.Start UploadCommand path string::/dev/null"}, "invalid file /dev/null"},
     {{"Test.Dialog cancelButton click", "KuCommands.SaveAsImageCmd"}, "Canceled by the user"},
     {{"Test.Dialog comboBoxSize Huge", "KuCommands.SaveAsImageCmd"}, "The entries of comboBoxSize are"},
@@ -229,6 +234,9 @@ TEST_P(ExecuteLines, are_never_taken_for_done) {
     const auto& [lines, reason] = notDone[GetParam()];
     std::filesystem::current_path(Tests::newFolder());
     Ks::FileUtil::writeFile("broken.v3d", "no design");
+    std::filesystem::create_directory("parts");
+    Ks::FileUtil::writeFile("parts/note.txt", "note");
+    std::filesystem::create_directory_symlink(".", "parts/circle");
     const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
     const auto outcome =
         Tests::execute(QStringList{"Document.Open \"" + wedge + "\"", "Document.Save lamp"} + lines);
@@ -243,12 +251,48 @@ TEST(Execute, says_why_an_upload_lacks_a_part_of_the_file_or_has_not_arrived) {
     auto content = *Ks::FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Sector.step");
     const auto file = Tests::newFolder() / "half.step";
     Ks::FileUtil::writeFile(file, content.replace(content.find("= PLANE"), 7, "= LOST"));
-    const QString upload = "Commands.Start UploadCommand path string::" + QString::fromStdString(file),
-                  again = upload + R"( reImport string::true dmsId "item::CBNP:1:L=My First Project/half")";
-    const auto outcome = Tests::execute({upload, "Store.Tree", "Store.Colleague lock half", again});
+    const QString upload = "Commands.Start UploadCommand path string::",
+                  next = R"( reImport string::true dmsId "item::CBNP:1:L=My First Project/half")",
+                  half = QString::fromStdString(file),
+                  whole = QString::fromStdString(Tests::sourceFolder() / "Tests/Files/Sector.step");
+    const auto outcome = Tests::execute({upload + half, "Store.Tree", upload + half + next,
+                                         "Store.Colleague lock half", upload + whole + next});
     EXPECT_EQ(outcome.status, 1);
-    EXPECT_THAT(outcome.errors, HasSubstr("parts of the design may be missing"));
+    EXPECT_THAT(outcome.errors,
+                HasSubstr("half.step: The file has errors, so parts of the design may be missing"));
+    EXPECT_THAT(outcome.errors, HasSubstr("half.step: The design was not replaced. The file has errors"));
     EXPECT_THAT(outcome.errors, HasSubstr("tried again at the next start. This file is locked."));
+}
+
+/// As in jobs at night, no language is set.
+TEST(Execute, writes_each_file_of_a_python_script_under_its_own_name) {
+    const auto folder = Tests::newFolder();
+    const QString script = "KuCommands.RunScriptCmd " + QString::fromStdString(folder / "all.py");
+    Ks::FileUtil::writeFile(folder / "all.py",
+                            "import kvn, os\nfolder = os.path.dirname(__file__)\n"
+                            "for name in sorted(os.listdir(folder)):\n    if name.endswith('.txt'):\n"
+                            "        kvn.Document.Create('VeltraAssetType')\n"
+                            "        kvn.Document.Save(os.path.join(folder, name[:-4] + '.v3d'))\n"
+                            "        kvn.Document.Close()\n");
+    for (const char* name : {"Größe.txt", "Grüße.txt"})
+        Ks::FileUtil::writeFile(folder / name, "");
+    const QByteArray language = qgetenv("LC_ALL");
+    qputenv("LC_ALL", "C");
+    const auto written = Tests::execute({script});
+    // On old disks, names have other bytes for such letters.
+    Ks::FileUtil::writeFile(folder / "Gr\xf6n.txt", "");
+    const auto refused = Tests::execute({script});
+    language.isNull() ? qunsetenv("LC_ALL") : qputenv("LC_ALL", language);
+    EXPECT_EQ(written.status, 0) << written.errors;
+    EXPECT_EQ(refused.status, 1);
+    EXPECT_THAT(refused.errors, HasSubstr("Only names in UTF-8 are found"));
+    std::set<std::string> designs;
+    for (const auto& file : std::filesystem::directory_iterator(folder)) {
+        if (file.path().extension() == ".v3d")
+            designs.insert(file.path().stem());
+    }
+    EXPECT_THAT(designs, testing::ElementsAre("Größe", "Grüße"));
+    std::filesystem::remove(folder / "Gr\xf6n.txt");  // Qt can't remove a file with such a name
 }
 
 /// The progress window of a long script must not hold back the question, since the script waits for the
@@ -588,4 +632,19 @@ TEST(CommandLine, is_judged_before_any_data_is_touched) {
         EXPECT_THAT(said.toStdString(), HasSubstr(text));
         EXPECT_TRUE(is_empty(home)) << text;
     }
+}
+
+TEST(CommandLine, leaves_the_data_of_another_user_alone) {
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "Only the administrator can give files to another user.";
+    constexpr uid_t other = 4321;
+    const auto data = Tests::newFolder();
+    ASSERT_EQ(::chown(data.c_str(), other, other), 0);
+    EXPECT_EQ(Tests::execute({"Store.Tree"}, data).status, 0) << "nobody has data in this folder yet";
+    ASSERT_EQ(::chown((data / "data").c_str(), other, other), 0);
+    std::filesystem::remove_all(data / "logs");
+    const auto outcome = Tests::execute({"Store.Tree"}, data);
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.errors, HasSubstr(data.string() + " belongs to the user 4321"));
+    EXPECT_FALSE(exists(data / "logs"));
 }

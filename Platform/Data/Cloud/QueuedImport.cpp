@@ -216,7 +216,9 @@ Status QueuedImport::prepare() {
             status += own;
             continue;
         }
-        // The others arrive without it.
+        // The others arrive without it, or with the part as it was.
+        if (item)
+            parts.push_back(former->second);
         const IString reason = ToIString(file.filename()) + L": " + own.toString();
         status.addWarning(reason);
         FileImportZipWrapperFailedEvent event(ToIString(sourceOf(item_)), reason);
@@ -275,6 +277,9 @@ Status QueuedImport::prepareFile(Store::NewVersion version, std::size_t number) 
     const StrongRef<Document> design = translator->toDesign(path, status);
     if (!design)
         return status;
+    // A part of a design must not replace the whole one. The user still has the file.
+    if (status.isWarning() && LocalService::get()->item(version.itemId))
+        return refusal("ImportIncomplete", "The design was not replaced. ", status.toString());
     design->lineageId(ToIString(version.itemId));
     design->setDocumentNameSilently(ToIString(version.name));
     const IString former = formerPartNumber(version.itemId);

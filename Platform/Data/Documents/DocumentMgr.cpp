@@ -14,6 +14,7 @@
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentNames.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 
@@ -112,9 +113,7 @@ Document* DocumentMgr::bestDocument(const IString& text) const {
     // A component that is shown in a chosen version has the same name as the design on the tab.
     std::vector<Document*> open = openDocuments();
     std::ranges::stable_partition(open, [](const Document* document) { return !document->isNoUI(); });
-    return Strings::bestMatch(open, text, [](const Document* document) {
-        return std::vector{document->displayName(), ToIString(toPath(document->path()).filename())};
-    });
+    return Strings::bestMatch(open, text, DocumentNames::namesOf);
 }
 
 std::vector<Document*> DocumentMgr::dirtyDocuments() const {

@@ -61,10 +61,10 @@ print(kvn_ui.join(name='Tür', flags='loud'))
 print(kvn.call('PythonTest.Join', '/loud', flags=['loud']))
 def moved(change): print(change['event'], change['by'][1])
 kvn.PythonTest.CallBack(moved)
-print(kvn.PythonTest.Join('t\udce4r'), 't\udce4r')
+print('t\udce4r')
 )",
                      status),
-              "a|b c\nsay \"hi\" \\ /x|3\nTür!\n/loud!\nmoved 2.5\nt?r t?r\n");
+              "a|b c\nsay \"hi\" \\ /x|3\nTür!\n/loud!\nmoved 2.5\nt?r\n");
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
 }
 
@@ -115,6 +115,7 @@ TEST(Python, ErrorsNameTheScriptAndItsLine) {
         {"import kvn_ui\nkvn_ui.join()", "needs name"},
         {"import kvn_ui\nkvn_ui.join('a', colour=1)", "takes name, count, flags"},
         {"import kvn_ui\nkvn_ui.join('a', 'b')", "count must be a number"},
+        {"import kvn\nkvn.run('PythonTest.Join Gr\\udcf6n')", "Only names in UTF-8 are found"},
         {"exit(3)", "SystemExit"}};
     for (const auto& [code, message] : cases) {
         status.clear();

@@ -58,6 +58,17 @@ TEST(Transcripts, StopAtTheFirstFailureThatMayNotHappenAndNameIt) {
     EXPECT_EQ(heard, (std::vector<std::wstring>{L"fail", L"fail"}));
 }
 
+TEST(Transcripts, RunNothingIfALineHasLettersThatCanNotBeRead) {
+    const auto file = Tests::newFolder() / "steps.txt";
+    Ks::FileUtil::writeFile(file, "TranscriptTest.Say one\nTranscriptTest.Say Gr\xf6n\n");
+    heard.clear();
+    Ks::Status status;
+    Ks::TranscriptMgr::get()->replay(file, status);
+    EXPECT_THAT(Ks::ToHString(status.toString()),
+                testing::HasSubstr("steps.txt:2: This line is not in UTF-8"));
+    EXPECT_TRUE(heard.empty());
+}
+
 TEST(Transcripts, FailAtOnceWhereAQuoteIsMissingHoweverLongTheyAre) {
     std::vector<std::wstring> lines(50000, L"TranscriptTest.Say \"my lamp\"");
     lines[0].pop_back();

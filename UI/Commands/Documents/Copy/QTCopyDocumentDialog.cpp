@@ -470,7 +470,7 @@ void QTCopyDocumentDialog::fetchDialogDetails() const {
     const auto flag = [](bool value) { return value ? "true" : "false"; };
     // The keys are built from one name, as in "designsCount" and "isDesignsWarningIconVisible".
     const auto is = [](Ks::HString name) {
-        return "is" + name.replace(0, 1, 1, char(std::toupper(name[0])));
+        return "is" + name.replace(0, 1, 1, char(QChar::toUpper(char32_t(name[0]))));
     };
     const auto option = [&](const Ks::JSONRef& into, const Option& each, const Ks::HString& name) {
         into[is(name) + "Enabled"] = flag(each.box->isEnabled());

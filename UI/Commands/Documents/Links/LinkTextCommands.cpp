@@ -5,7 +5,9 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/DocumentNames.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
@@ -43,31 +45,61 @@ public:
           }) {}
 };
 
-/// Returns the id of the file with this name in the current team, or an empty text. A URN is returned
-/// unchanged.
-Ks::HString sourceNamed(const IString& text) {
-    if (Ks::LinkUtility::isLineageURIOrVersionURI(text))
-        return Ks::ToHString(text);
-    const Ks::HString name = Ks::ToHString(text);
-    // A new design may still wait for its upload.
-    for (const auto& save : Ks::CloudService::CloudFileStore::get()->queuedSaves()) {
-        if (save.name == text)
-            return save.lineageUrn;
-    }
-    constexpr int all = std::numeric_limits<int>::max();
-    for (const Ks::Store::Item& item :
-         Ks::LocalService::get()->search(Ks::CloudBrowser::Browser::get()->currentHubId(), name, all)) {
-        if (item.name == name)
-            return item.id;
-    }
-    return {};
-}
-
 Result noSource(const IString& name) {
     std::error_code ignored;
     if (std::filesystem::exists(Ks::toPath(name), ignored))
         return {1, L"\"" + name + L"\" is in no project. Upload it, and give the name that it has there."};
     return {1, L"The current team has no file \"" + name + L"\""};
+}
+
+/// Finds the file that a person means by a name: an open design, or else a file of the current team. A URN or
+/// a path such as "CBNP:1:L=Project/Design" names exactly one.
+Result findSource(const Document& target, const IString& text, Ks::HString& source) {
+    using Ks::CloudBrowser::Transcript::Object;
+    if (Ks::LinkUtility::isLineageURIOrVersionURI(text)) {
+        source = Ks::ToHString(text);
+        return {};
+    }
+    if (Object::isPath(text)) {
+        Object::Type type = Object::file;
+        return Result(Object::toObject(Ks::ToHString(text), source, type));
+    }
+    const Ks::HString name = Ks::ToHString(text), own = Ks::ToHString(target.lineageId());
+    std::set<Ks::HString> designs, others;
+    for (const Document* open : Ks::DocumentNames::documentsNamed(text)) {
+        if (open->isCloud() && open->findAsset(Ks::veltraAssetType) &&
+            open->lineageId() != target.lineageId())
+            designs.insert(Ks::ToHString(open->lineageId()));
+    }
+    if (designs.size() != 1) {
+        const auto add = [&](const Ks::HString& extension, const Ks::HString& id) {
+            (extension == "v3d" ? designs : others).insert(id);
+        };
+        // A new design may still wait for its upload.
+        for (const auto& save : Ks::CloudService::CloudFileStore::get()->queuedSaves()) {
+            if (save.name == text)
+                add(save.extension, save.lineageUrn);
+        }
+        constexpr int all = std::numeric_limits<int>::max();
+        for (const Ks::Store::Item& item :
+             Ks::LocalService::get()->search(Ks::CloudBrowser::Browser::get()->currentHubId(), name, all)) {
+            if (item.name == name)
+                add(item.extension, item.id);
+        }
+    }
+    std::set<Ks::HString>& found = designs.empty() ? others : designs;
+    if (found.size() > 1)
+        found.erase(own);
+    if (found.empty())
+        return noSource(text);
+    if (found.size() > 1) {
+        IString paths;
+        for (const Ks::HString& id : found)
+            paths += L"\n" + Ks::Strings::quote(Object::toPath(id, Object::file));
+        return {1, L"Several files have this name. Name one by its path:" + paths};
+    }
+    source = *found.begin();
+    return {};
 }
 
 Ks::HString chooseSource() {
@@ -107,10 +139,13 @@ Result derive(Document& design, const Parameters& parameters) {
     if (parameters.hasFlag("new"))
         return deriveIntoNewDesign(design);
     const Ks::StrongRef<Document> edited = &editedIn(design);
-    const bool isNamed = !parameters[0].empty();
-    const Ks::HString source = isNamed ? sourceNamed(parameters[0]) : chooseSource();
+    Ks::HString source;
+    if (parameters[0].empty())
+        source = chooseSource();
+    else if (const Result found = findSource(*edited, parameters[0], source); found.code != 0)
+        return found;
     if (source.empty())
-        return isNamed ? noSource(parameters[0]) : Result{1, L"No file was chosen."};
+        return {1, L"No file was chosen."};
     if (parameters.hasFlag("open")) {
         // "IsPullDerive" keeps the target design open, even if it is the empty one that the program has
         // created at the start.

@@ -1,6 +1,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentNames.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Request.h"
 #include "UI/Client/Framework/Command.h"
@@ -69,6 +70,9 @@ const Ks::TextCommandFunction removeLinksText{
     [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
         DocumentSession* session = SessionMgr::get(-1, true)->activeDocumentSession();
         if (parameters.parameters() > 0) {
+            const Ks::IString several = Ks::DocumentNames::whyAmbiguous(parameters[0]);
+            if (!several.empty())
+                return {1, several};
             const Ks::Document* const document = Ks::DocumentMgr::get()->bestDocument(parameters[0]);
             if (!document)
                 return {1, L"There is no document associated with the given path"};

@@ -2,6 +2,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentNames.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Shapes.h"
@@ -35,6 +36,9 @@ Ks::Document* documentOf(const Parameters& parameters, Ks::IString& error) {
         error = session ? L"" : L"There is no active document displayed";
         return session ? session->document() : nullptr;
     }
+    error = Ks::DocumentNames::whyAmbiguous(parameters[1]);
+    if (!error.empty())
+        return nullptr;
     Ks::Document* document = Ks::DocumentMgr::get()->bestDocument(parameters[1]);
     if (!document)
         document = Ks::Utility::getDocumentFromSessionWideId(parameters, 1, error);

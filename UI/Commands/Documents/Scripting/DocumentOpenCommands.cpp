@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentNames.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Scene/Environments.h"
@@ -140,6 +141,8 @@ Result atLeastOne(const Parameters&) {
 Result activateDocument(const Parameters& parameters) {
     if (!parameters.parameters())
         return {1, L"No path or filename specific as parameter"};
+    if (const Ks::IString several = Ks::DocumentNames::whyAmbiguous(parameters[0]); !several.empty())
+        return {1, several};
     Ks::Document* const document = Ks::DocumentMgr::get()->bestDocument(parameters[0]);
     if (!document)
         return {1, L"No document matches the specified path or filename"};

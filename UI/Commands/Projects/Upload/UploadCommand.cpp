@@ -333,8 +333,12 @@ UploadFiles UploadCmd::uploadAssembly(UploadFiles group) {
     if (top == group.end())
         top = std::next(group.begin(), obviousTopLevel(group).value_or(int(group.size())));
     if (top == group.end()) {
+        IString names;
+        for (const UploadFile& file : group)
+            names += (names.empty() ? L"" : L", ") + file.fileName;
         failures_.addError(
-            localizedString("QTUploadFileOptionsIdentify", "Identify one top-level assembly file"));
+            localizedString("QTUploadFileOptionsIdentify", "Identify one top-level assembly file") + L": " +
+            withoutTags(names));
         return {};
     }
     group.splice(group.begin(), group, top);

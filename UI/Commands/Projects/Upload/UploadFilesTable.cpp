@@ -44,9 +44,10 @@ private:
 
 struct FolderFiles {
     std::vector<std::filesystem::path> files;
-    /// What can't be uploaded, as the user is told: files whose names aren't in UTF-8, as on old disks, and
-    /// files and folders that he may not read.
-    std::vector<Ks::IString> unnamed, unreadable;
+    /// What can't be uploaded, as the user is told: files whose names aren't in UTF-8, as on old disks, files
+    /// and folders that he may not read, and links that lead to no file. A link to a folder could lead in a
+    /// circle.
+    std::vector<Ks::IString> unnamed, unreadable, links;
 };
 
 bool canBeRead(const std::filesystem::directory_entry& entry) {
@@ -57,8 +58,8 @@ bool canBeRead(const std::filesystem::directory_entry& entry) {
     return !error;
 }
 
-/// Finds the files of a folder and its subfolders, without hidden files and links. Stops after the first file
-/// that is too many.
+/// Finds the files of a folder and its subfolders, without hidden files. Stops after the first file that is
+/// too many.
 FolderFiles filesIn(const std::filesystem::path& folder) {
     namespace fs = std::filesystem;
     FolderFiles found;
@@ -71,7 +72,9 @@ FolderFiles filesIn(const std::filesystem::path& folder) {
         const bool isFolder = each->is_directory(ignored);
         if (path.filename().native().starts_with('.'))
             each.disable_recursion_pending();
-        else if (each->is_symlink(ignored) || (!isFolder && !each->is_regular_file(ignored)))
+        else if (each->is_symlink(ignored) && !each->is_regular_file(ignored))
+            found.links.push_back(Ks::ToIString(path));
+        else if (!isFolder && !each->is_regular_file(ignored))
             continue;
         else if (!canBeRead(*each)) {
             found.unreadable.push_back(Ks::ToIString(path));
@@ -95,18 +98,26 @@ Ks::IString listed(const std::vector<Ks::IString>& files) {
     return names + (files.size() > mostTold ? L"\n…" : L"");
 }
 
+/// Shows an error, so that a script fails if something is left out.
 void tellWhatIsLeftOut(const FolderFiles& found) {
+    QStringList reasons;
     if (!found.unnamed.empty())
-        MessageBox::warning(localizedString("UploadNamesUnreadable",
-                                            "%1% files are left out, since their names have characters in an "
-                                            "outdated form. Rename them, then add them again:%2%",
-                                            found.unnamed.size(), listed(found.unnamed)));
+        reasons << localizedQString("UploadNamesUnreadable",
+                                    "%1% files are left out, since their names have characters in an "
+                                    "outdated form. Rename them, then add them again:%2%",
+                                    found.unnamed.size(), listed(found.unnamed));
     if (!found.unreadable.empty())
-        MessageBox::warning(
-            localizedString("UploadFilesUnreadable",
-                            "These files and folders are left out, since you have no permission "
-                            "to read them:%1%",
-                            listed(found.unreadable)));
+        reasons << localizedQString("UploadFilesUnreadable",
+                                    "These files and folders are left out, since you have no permission "
+                                    "to read them:%1%",
+                                    listed(found.unreadable));
+    if (!found.links.empty())
+        reasons << localizedQString("UploadLinksLeftOut",
+                                    "These links are left out, since they lead to no file. If one leads to a "
+                                    "folder that you need, add that folder:%1%",
+                                    listed(found.links));
+    if (!reasons.empty())
+        MessageBox::error(reasons.join("\n\n").toStdWString());
 }
 
 QIcon iconOf(const Ks::ImageResource* image) {

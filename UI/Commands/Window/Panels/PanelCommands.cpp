@@ -66,11 +66,10 @@ bool showsModel(const CommandContext& context) {
 }
 
 /// Whether a text means yes: "true", "TRUE", "1", "01" … Anything else means no.
-bool readBoolParameter(Ks::IString text) {
-    std::transform(text.begin(), text.end(), text.begin(),
-                   [](wchar_t c) { return std::towlower(std::wint_t(c)); });
+bool readBoolParameter(const Ks::IString& text) {
     bool value = false;
-    return text == L"true" || (boost::conversion::try_lexical_convert(text, value) && value);
+    return Ks::Strings::equalIgnoringCase(text, L"true") ||
+           (boost::conversion::try_lexical_convert(text, value) && value);
 }
 
 bool browserAllowed(const CommandContext& context) {

@@ -14,6 +14,7 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -206,6 +207,29 @@ TEST_F(LinkedDesignsTest, ADesignIsDerivedByNameWhileItsFirstUploadIsRunning) {
     newDesign(L"Holder");
     run("Document.Derive Rod");
     EXPECT_EQ(root(shown())->bounds().size().z, 1);
+}
+
+TEST_F(LinkedDesignsTest, ADesignIsDerivedByItsPathIfAnotherOneHasItsName) {
+    using CloudBrowser::Transcript::Object;
+    Document* const far = design("Plate");
+    const HString farId = ToHString(far->lineageId());
+    ASSERT_TRUE(service.moveItem(farId, ownFolder()).isOk());
+    Document* const near = newDesign(L"Plate");
+    addBody(near, L"Block", 3);
+    save(near, "Plate");
+    const HString path = ToHString(Strings::quote(Object::toPath(farId, Object::file)));
+
+    Document* const holder = newDesign(L"Holder");
+    EXPECT_THAT(ToHString(attempt("Document.Derive Plate").message), HasSubstr(path));
+    far->close();
+    activate(holder);
+    run("Document.Derive Plate");
+    EXPECT_EQ(root(holder)->bounds().size().z, 3) << "the open design is meant first";
+    near->close();
+    Document* const other = newDesign(L"Other");
+    EXPECT_THAT(ToHString(attempt("Document.Derive Plate").message), HasSubstr(path));
+    run("Document.Derive " + path);
+    EXPECT_EQ(root(other)->bounds().size().z, 1);
 }
 
 TEST_F(LinkedDesignsTest, ACircleOfReferencesIsExportedOnce) {

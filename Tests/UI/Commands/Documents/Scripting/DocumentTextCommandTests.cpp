@@ -72,6 +72,22 @@ TEST_F(DocumentScripts, MakeSaveCloseAndOpenDesigns) {
     EXPECT_EQ(tryRun(L"Document.Open nowhere.v3d").code, 1);
 }
 
+TEST_F(DocumentScripts, NameOneOfSeveralDesignsByItsPath) {
+    for (const char* place : {"left", "right"}) {
+        std::filesystem::create_directory(folder / place);
+        run(L"Document.Create VeltraAssetType");
+        run(L"Document.Save " + Ks::Strings::quote(Ks::ToIString(folder / place / "Plate.v3d")));
+    }
+    const std::wstring left = Ks::Strings::quote(Ks::ToIString(folder / "left/Plate.v3d"));
+    for (const wchar_t* name : {L"Plate", L"plate.v3d"}) {
+        const auto refused = tryRun(L"Document.Activate " + std::wstring(name));
+        EXPECT_EQ(refused.code, 1);
+        EXPECT_THAT(Ks::ToHString(refused.message), testing::HasSubstr(Ks::ToHString(left)));
+    }
+    run(L"Document.Activate " + left);
+    EXPECT_EQ(run(L"Document.Path"), Ks::ToHString(left));
+}
+
 TEST_F(DocumentScripts, SeeTheDesignWhoseStepIsUndoneOrRedone) {
     run(L"Document.Create VeltraAssetType");
     const auto addPlate = [](Ks::Asset* design) {

@@ -251,6 +251,9 @@ TEST_F(UploadDialog, NamesWhatCanNotBeReadInAFolder) {
     file("disk/closed/lost.txt");
     permissions(local / "disk/closed", perms::none);
     file("disk/old/M\xfctze.txt");
+    create_symlink(file("Far.txt"), local / "disk/Near.txt");
+    create_directory_symlink(local, local / "disk/circle");
+    create_symlink(local / "gone", local / "disk/nowhere.txt");
     show({});
     const Tests::LoggedLines log;
     {
@@ -258,8 +261,9 @@ TEST_F(UploadDialog, NamesWhatCanNotBeReadInAFolder) {
         dialog->dragDrop({ToIString(local / "disk")});
     }
     permissions(local / "disk/closed", perms::owner_all);
-    EXPECT_EQ(dialog->getUploadFiles().size(), 1u);
-    for (const char* leftOut : {"/disk/secret.txt", "/disk/closed", "/disk/old/Mütze.txt"})
+    EXPECT_EQ(dialog->getUploadFiles().size(), 2u) << "the open file, and the one behind a link";
+    for (const char* leftOut :
+         {"/disk/secret.txt", "/disk/closed", "/disk/old/Mütze.txt", "/disk/circle", "/disk/nowhere.txt"})
         EXPECT_THAT(log.lines(), HasSubstr(leftOut));
     remove_all(local / "disk/old");  // Qt can't remove a file with such a name
 }
@@ -395,8 +399,9 @@ TEST_F(Upload, AnAssemblyRefersToItsPartsAndTheOtherFilesArriveWithoutIt) {
     upload({file("Bolt.zpt"), file("Frame.zam"), file("Notes.txt"), sample("Wedge.stl")});
     EXPECT_EQ(item("Wedge", inbox.id).extension, "v3d");
     EXPECT_THAT(partsOf("Frame"), ElementsAre("Bolt")) << "no names can be found in this file";
-    EXPECT_TRUE(start({file("A.prt"), file("B.prt")}).isError())
-        << "it is unknown which of the two files is the top one";
+    // It is unknown which of the two files is the top one.
+    EXPECT_THAT(ToHString(start({file("A.prt"), file("B.prt"), sample("Wedge.stl")}).toString()),
+                HasSubstr("Identify one top-level assembly file: A.prt, B.prt, Wedge.stl"));
 
     // Other programs store names in UTF-8 or UTF-16.
     const QString wheel = QString::fromUtf8("C:\\Räder\\WHEEL Ö.par");
@@ -448,7 +453,12 @@ TEST_F(Upload, ANewVersionOfAnAssemblyChangesOnlyThePartsWhoseFilesHaveChanged) 
         {"the file beside hers", [&] { file("Parts/Wedge.stl", triangle("4")); }, all,
          "Bolt 2, Nut.prt 3, Press 7, Wedge 3, Wedge (2) 2"},
         {"a part that was deleted", [&] { EXPECT_TRUE(service.trashItem(item("Bolt", inbox.id).id).isOk()); },
-         all, "Bolt 1, Nut.prt 3, Press 8, Wedge 3, Wedge (2) 2"}};
+         all, "Bolt 1, Nut.prt 3, Press 8, Wedge 3, Wedge (2) 2"},
+        {"a file that ends too early",
+         [&] {
+             file("Parts/Wedge.stl", triangle("5") + "solid v\nfacet normal 0 0 1\nouter loop\nvertex 0");
+         },
+         all, "Bolt 1, Nut.prt 3, Press 9, Wedge 3, Wedge (2) 2"}};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.what);
         row.change();
@@ -470,7 +480,7 @@ TEST_F(Upload, ANewVersionOfAnAssemblyChangesOnlyThePartsWhoseFilesHaveChanged) 
     file("Parts/Wedge.stl", triangle("5"));
     EXPECT_TRUE(start(all, {{"reImport", "true"}, {"dmsId", id}}).isOk());
     run("KuCommands.WorkOffline 0");
-    Tests::waitUntil([&] { return item("Press", inbox.id).tipVersion == 9; });
+    Tests::waitUntil([&] { return item("Press", inbox.id).tipVersion == 10; });
     run("Store.Colleague unlock \"Wedge (2)\"");
     waitForUploads();
     EXPECT_EQ(item("Wedge (2)", inbox.id).tipVersion, 3);
@@ -826,6 +836,8 @@ TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     upload({file("Hull.3dm")}, next);
     EXPECT_EQ(job("Hull.3dm")["status"].asHString(), "failed")
         << "the new version must be refused, since the item would no longer be a design";
+    upload({file("Half.stl", FileUtil::readTextFile(sample("Wedge.stl"))->substr(0, 300))}, next);
+    EXPECT_THAT(job("Half.stl")["workerLog"].asHString(), HasSubstr("not replaced. The file ends too early"));
     EXPECT_EQ(item("Block", home).tipVersion, 3);
     for (const int version : {2, 3})
         EXPECT_EQ(partNumber(Store::versionId(id, version)), partNumber(Store::versionId(id, 1)));
