@@ -253,6 +253,19 @@ TEST_F(DocumentScripts, ChangeOnlyTheFilesOfACopiedFolder) {
         }
     }
 
+    // Nobody is asked again when the original and its copy are opened in turn.
+    Ku::ScriptedAnswers::get()->clear();
+    for (const char* const rig : {"original/rigs/rig.v3d", "copy/rigs/rig.v3d", "original/rigs/rig.v3d"}) {
+        run(L"Document.CloseAll");
+        run(L"Document.Open " + quoted(rig));
+    }
+    run(L"Document.CloseAll");
+    // A symbolic link in the design's folder can lead to any file.
+    fs::remove(copy / "parts/pin.v3d");
+    fs::create_symlink(folder / "original/parts/pin.v3d", copy / "parts/pin.v3d");
+    EXPECT_THAT(Ks::ToHString(tryRun(L"Document.Open " + quoted("copy/rig.v3d")).message),
+                testing::HasSubstr("Canceled"));
+
     // Another design takes the part's place before the folder is copied and moved.
     run(L"Document.CloseAll");
     run(L"Document.Create VeltraAssetType");
