@@ -193,6 +193,12 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
             component->close();
         return nullptr;
     }
+    if (component && component->findAsset(Ks::drawingAssetType)) {
+        if (isOnlyForThis)
+            component->close();
+        status.addError(text("InsertDrawing", "Drawings can't be inserted into designs."));
+        return nullptr;
+    }
     // The assembly gets the configuration, so that it keeps this one when another row is activated.
     if (const Ks::Entity* const row = shownRow(component)) {
         const Ks::StrongRef<Ks::Document> design = component;

@@ -37,32 +37,52 @@ bool agreesToFilesElsewhere(const Ks::Document& design, const std::vector<Ks::IS
     return box.show() == open;
 }
 
-/// What `referencesOf` has returned for designs that the user has saved or agreed to open, by lineage.
+/// What `referencesOf` has returned for designs that the user has saved or agreed to open, by `keyOf`.
 auto& known() {
     return UIInternalOptionGroup::get()->option<Ks::IString>("FilesElsewhere", L"{}");
 }
 
-/// Identifies the files outside the design's folder to which it refers. A copy in another folder has the same
-/// lineage, but the files of the original lie outside its folder.
+/// A copy in another folder has the lineage of its original, but may show other files.
+Ks::HString keyOf(const Ks::Document& design) {
+    return Ks::ToHString(design.lineageId()) + " " + Ks::toPath(design.path()).parent_path().string();
+}
+
+/// Identifies the files outside the design's folder to which it refers. Symbolic links in the folder can lead
+/// to such files too.
 Ks::HString referencesOf(const Ks::Document& design) {
-    const auto folder = Ks::toPath(design.path()).parent_path();
+    namespace fs = std::filesystem;
+    std::error_code ignored;
+    // Thousands of components usually lie in a few folders.
+    std::map<fs::path, fs::path> folders;
+    const auto follow = [&](const fs::path& file) {
+        fs::path& folder = folders[file.parent_path()];
+        if (folder.empty())
+            folder = fs::weakly_canonical(file.parent_path(), ignored);
+        return fs::is_symlink(file, ignored) ? fs::weakly_canonical(file, ignored) : folder / file.filename();
+    };
+    const fs::path ownFolder = follow(Ks::toPath(design.path())).parent_path();
     QCryptographicHash hash(QCryptographicHash::Sha256);
     for (const auto& [name, link] : design.linkMgr()->allLinkInfos()) {
-        if (!Ks::FileUtil::isBelow(Ks::toPath(link->toPath()), folder))
-            hash.addData(Ks::toQString(link->toPath() + L"\n").toUtf8());
+        const fs::path file = follow(Ks::toPath(link->toPath()));
+        if (!Ks::FileUtil::isBelow(file, ownFolder))
+            hash.addData(Ks::toQString(Ks::ToIString(file) + L"\n").toUtf8());
     }
     return hash.result().toHex().toStdString();
 }
 
 void remember(const Ks::Document& design) {
     const Ks::JSONNode all(Ks::ToHString(known()()));
-    all[Ks::ToHString(design.lineageId())] = referencesOf(design);
+    all[keyOf(design)] = referencesOf(design);
     known()(all.toIString());
 }
 
 bool mayShow(const Ks::Document& design, const std::vector<Ks::IString>& files) {
-    const Ks::JSONNode all(Ks::ToHString(known()()));
-    if (all[Ks::ToHString(design.lineageId())].asHString() == referencesOf(design))
+    const Ks::HString lineage = Ks::ToHString(design.lineageId()), references = referencesOf(design);
+    // The design may have been moved since then.
+    const auto isKnown = [&](const Ks::JSONRef& each) {
+        return each.asHString() == references && each.name().starts_with(lineage);
+    };
+    if (std::ranges::any_of(Ks::JSONNode(Ks::ToHString(known()())).children(), isKnown))
         return true;
     const bool agrees = agreesToFilesElsewhere(design, files);
     if (agrees)

@@ -121,14 +121,19 @@ Ks::Status checkReplacement(const Ks::Document& assembly, const Ks::IString& fil
         return status;
     if (!wasOpen)
         design->openedForReference(true);
-    if (design != &assembly && !std::ranges::count(Ks::Utility::getTopologicallySortedChildren(design),
-                                                   const_cast<Ks::Document*>(&assembly)))
+    const bool isDrawing = design->findAsset(Ks::drawingAssetType);
+    if (!isDrawing && design != &assembly &&
+        !std::ranges::count(Ks::Utility::getTopologicallySortedChildren(design),
+                            const_cast<Ks::Document*>(&assembly)))
         return {};
     if (!wasOpen)
         design->close();
-    return Ks::StatusCode::makeError(localizedString(
-        "ReplacementCircle", "%1% can't be a component here, since a design can't contain itself.",
-        Ks::ToIString(Ks::toPath(file).filename())));
+    const auto name = Ks::ToIString(Ks::toPath(file).filename());
+    return Ks::StatusCode::makeError(
+        isDrawing
+            ? localizedString("ReplacementDrawing", "%1% is a drawing, and can't be a component.", name)
+            : localizedString("ReplacementCircle",
+                              "%1% can't be a component here, since a design can't contain itself.", name));
 }
 
 /// Asks for another design in place of a missing one until the user cancels or has chosen one that fits.

@@ -269,6 +269,19 @@ TEST_F(DocumentScripts, ChangeOnlyTheFilesOfACopiedFolder) {
         }
     }
 
+    // Nobody is asked again when the original and its copy are opened in turn.
+    Ku::ScriptedAnswers::get()->clear();
+    for (const char* const rig : {"original/rigs/rig.v3d", "copy/rigs/rig.v3d", "original/rigs/rig.v3d"}) {
+        run(L"Document.CloseAll");
+        run(L"Document.Open " + quoted(rig));
+    }
+    run(L"Document.CloseAll");
+    // A symbolic link in the design's folder can lead to any file.
+    fs::remove(copy / "parts/pin.v3d");
+    fs::create_symlink(folder / "original/parts/pin.v3d", copy / "parts/pin.v3d");
+    EXPECT_THAT(Ks::ToHString(tryRun(L"Document.Open " + quoted("copy/rig.v3d")).message),
+                testing::HasSubstr("Canceled"));
+
     // Another design takes the part's place before the folder is copied and moved.
     run(L"Document.CloseAll");
     run(L"Document.Create VeltraAssetType");
@@ -326,9 +339,17 @@ TEST_F(DocumentScripts, TakeOnlyWhatFitsInPlaceOfAMissingComponent) {
     newDesign("rig.v3d", {"pin.v3d"});
     newDesign("whole.v3d", {"rig.v3d"});
     Ks::FileUtil::writeFile(folder / "damaged.v3d", "damaged");
+    run(L"Document.Create VeltraDrawingAssetType");
+    run(L"Document.Save " + quoted("sheet.v2d"));
+    run(L"Document.Open " + quoted("pin.v3d"));
+    EXPECT_THAT(Ks::ToHString(tryRun(L"Commands.Start VeltraImportCommand path " +
+                                     Ks::Strings::quote(L"string::" + Ks::ToIString(folder / "sheet.v2d")))
+                                  .message),
+                testing::HasSubstr("Drawings can't be inserted"));
+    run(L"Document.CloseAll");
     std::filesystem::remove(folder / "pin.v3d");
     auto* const answers = Ku::ScriptedAnswers::get();
-    for (const char* const chosen : {"damaged.v3d", "rig.v3d", "whole.v3d", "bolt.v3d"}) {
+    for (const char* const chosen : {"damaged.v3d", "sheet.v2d", "rig.v3d", "whole.v3d", "bolt.v3d"}) {
         // The first message asks for a file, the second one refuses it.
         for (const Ks::IString& answer :
              {Ks::IString(L"OK"), Ks::ToIString(folder / chosen), Ks::IString(L"OK")})
