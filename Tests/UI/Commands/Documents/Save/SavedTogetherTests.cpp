@@ -227,6 +227,28 @@ TEST_F(SavedTogether, AnAssemblyKeepsWhatWasChangedInItThoughTheComponentIsSaved
     EXPECT_EQ(bodies(pinId), 2);
 }
 
+TEST_F(SavedTogether, UndoTakesBackNoOlderStepAfterAChangedComponentWasSavedAsAnotherDesign) {
+    for (const bool isFile : {false, true}) {
+        activate(top);
+        addBody(top, L"Plate", 1);
+        const auto plates = root(top)->bodies().size();
+        Document* const changed = isFile ? rig : pin;
+        changeInPlace(changed, false);
+        activate(changed);
+        if (isFile) {
+            run("Document.SaveAs \"" + (Tests::newFolder() / "Variant.v3d").string() + '"');
+        } else {
+            run("Test.Dialog editName Variant");
+            click({L"SaveButton"});
+            run("Commands.Start CyclonSaveAsCommand");
+        }
+        activate(top);
+        run("Commands.Start UndoCommand");
+        EXPECT_EQ(root(top)->bodies().size(), plates);
+        EXPECT_EQ(root(changed)->bodies().size(), 2u) << "the copy, which this tab doesn't show";
+    }
+}
+
 TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChanges) {
     run("Store.Answers slow 60000 upload");
     changeInPlace(pin);
