@@ -77,6 +77,7 @@ void DocumentIdentity::openChanged() const {
     original->setDocumentNameSilently(name_);
     original->url(url_);
     original->base(base_);
+    original->isCloudTipVersion(isLatest_);
     original->onDisk(true);
     original->isNoUI(true);
     original->openedForReference(true);

@@ -264,6 +264,21 @@ TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChan
     EXPECT_TRUE(rig->isDirty());
 }
 
+TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveOfAComponentThatWasSavedAsAnotherDesign) {
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin, false);
+    run("Store.Colleague save Pin");
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return pin->isOvertaken(); });
+    activate(pin);
+    run("Test.Dialog editName Variant");
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    activate(top);
+    run("Test.Answer Cancel");
+    EXPECT_NE(attempt("Dashboard.SaveCmd Refused").code, 0);
+}
+
 TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveAfterARefusedUpload) {
     run("Store.Answers slow 60000 upload");
     changeInPlace(pin);
