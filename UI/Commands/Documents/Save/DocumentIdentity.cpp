@@ -63,6 +63,10 @@ void DocumentIdentity::keepForHolders() {
     // If this fails, the other designs show the stored state.
     if (Ks::Status ignored; !document_->saveCopyAs(Ks::ToIString(changes_->path()), ignored))
         changes_.reset();
+    for (const auto& [name, link] : document_->linkMgr()->allLinkInfos()) {
+        if (Ks::Document* const component = link->toDocument(); component && !component->isOnDisk())
+            newComponents_.emplace_back(name, component);
+    }
 }
 
 /// Opens the design again as it was before Save As, as a component with unsaved changes.
@@ -82,6 +86,12 @@ void DocumentIdentity::openChanged() const {
     original->isNoUI(true);
     original->openedForReference(true);
     original->contextDocumentForRWOpen(changedInside_);
+    // These were saved with the copy.
+    for (const auto& [name, component] : newComponents_) {
+        if (const auto link = original->linkMgr()->linkInfo(name))
+            link->resolveToDocument(component.get());
+        original->linkMgr()->followFirstSave(*component);
+    }
     Ks::DocumentMgr::get()->addNew(original);
     Ks::DocumentEvent event(original.get(), Ks::Event::after);
     Ks::DocumentEventSource::get()->fireDocumentHalfOpened(event);

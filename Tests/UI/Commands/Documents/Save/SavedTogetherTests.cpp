@@ -1,6 +1,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -216,8 +217,10 @@ TEST_F(SavedTogether, DesignsThatStillShowAReplacedComponentKeepItsChanges) {
 }
 
 TEST_F(SavedTogether, AnAssemblyKeepsWhatWasChangedInItThoughTheComponentIsSavedAsAnotherDesign) {
+    addBody(LinkedDesigns::createInPlace(*pin, L"Peg", pin->parentFolderUrn()), L"Block", 1);
     changeInPlace(pin, false);
     activate(pin);
+    run("Test.Answer Continue");  // about the new component
     run("Test.Dialog editName Variant");
     click({L"SaveButton"});
     run("Commands.Start CyclonSaveAsCommand");
@@ -225,6 +228,8 @@ TEST_F(SavedTogether, AnAssemblyKeepsWhatWasChangedInItThoughTheComponentIsSaved
     EXPECT_EQ(root(pin)->bodies().size(), 2u);
     save(top);
     EXPECT_EQ(bodies(pinId), 2);
+    const auto peg = root(shown())->instances().at(0)->linkInfo();
+    EXPECT_TRUE(peg->toDocument()) << "a new component, which was saved with the copy";
 }
 
 TEST_F(SavedTogether, UndoTakesBackNoOlderStepAfterAChangedComponentWasSavedAsAnotherDesign) {
