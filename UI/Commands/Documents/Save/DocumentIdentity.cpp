@@ -1,6 +1,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -70,12 +71,12 @@ void DocumentIdentity::keepForHolders() {
 }
 
 /// Opens the design again as it was before Save As, as a component with unsaved changes.
-void DocumentIdentity::openChanged() const {
+Ks::StrongRef<Ks::Document> DocumentIdentity::openChanged() const {
     Ks::Status ignored;
     const Ks::StrongRef<Ks::Document> original =
         Ks::DesignFile::load(Ks::ToIString(changes_->path()), !document_->isNoGraphics(), ignored);
     if (!original)
-        return;
+        return {};
     original->identifier(identifier_);
     original->path(path_);
     original->setDocumentNameSilently(name_);
@@ -97,16 +98,20 @@ void DocumentIdentity::openChanged() const {
     Ks::DocumentEventSource::get()->fireDocumentHalfOpened(event);
     original->linkMgr()->resolve(ignored);
     original->markChange();
+    return original;
 }
 
 void DocumentIdentity::reopenForHolders() const {
     const auto leadsToItem = [&](const auto& link) { return link->lineageId() == lineageId_; };
     const bool isShown = std::ranges::any_of(Ks::LinkUsers::linksTo(document_.get()), leadsToItem);
-    if (isShown && changes_)
-        openChanged();
-    else if (isShown && !isRecovered_ && isCloud_)
+    const auto changed = isShown && changes_ ? openChanged() : Ks::StrongRef<Ks::Document>();
+    if (isShown && !changed && !isRecovered_ && isCloud_)
         Ks::DocumentMgr::get()->openStored(path_, url_, base_, document_->isNoGraphics());
     Utils::reopenForHolders(document_.get(), lineageId_);
+    // Save As has deleted the recovery copy of these changes.
+    auto* const backups = Ks::AutoSaveController::get();
+    if (changed && changed->isOpen() && backups->isAutoSaveCrashRecoveryEnabled())
+        backups->backUpInBackground(changed.get());
 }
 
 void DocumentIdentity::restore() const {

@@ -110,7 +110,7 @@ public:
     bool hadChanges() const { return hadChanges_; }
 
 private:
-    void openChanged() const;
+    Ks::StrongRef<Ks::Document> openChanged() const;
 
     const Ks::StrongRef<Ks::Document> document_;
     const boost::uuids::uuid identifier_;

@@ -226,6 +226,9 @@ TEST_F(SavedTogether, AnAssemblyKeepsWhatWasChangedInItThoughTheComponentIsSaved
     run("Commands.Start CyclonSaveAsCommand");
     EXPECT_EQ(pin->documentName(), L"Variant");
     EXPECT_EQ(root(pin)->bodies().size(), 2u);
+    const Document* const kept = root(top)->instances().back()->linkInfo()->toDocument();
+    EXPECT_TRUE(waitFor([&] { return !AutoSaveController::get()->getAutoSavedFile(kept).empty(); }, 5000))
+        << "a crash would lose the changes";
     save(top);
     EXPECT_EQ(bodies(pinId), 2);
     const auto peg = root(shown())->instances().at(0)->linkInfo();
