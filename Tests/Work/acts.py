@@ -645,8 +645,10 @@ def save_as(w):
     pass_newer(w, w.changes(design) - {design})
     removed = [each for each in w.changes(design) - {design} - design.within() if each.changed]
     w.do(f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click", "Commands.Start CyclonSaveAsCommand")
+    for tab in {step.tab for step in design.done + design.undone} & set(w.tabs[:-1]):
+        w.end_undo(tab)
+    design.done, design.undone = [], []
     if design.changed and design.changed_in in w.tabs[:-1] and design in design.changed_in.within():
-        design.done, design.undone = [], []
         design.next = max(design.stored_next, *(number + 1 for number in design.parts))
     else:
         design.parts = design.saved

@@ -340,6 +340,10 @@ class World:
         """Components of the active design were brought up to date, which changes it and can't be undone."""
         design.parts = dict(design.parts)
         design.reserved = True
+        self.end_undo(design)
+
+    def end_undo(self, design):
+        """Undo takes back nothing in this tab that was done until now."""
         self.end_history(design)
         for steps in (design.done, design.undone):
             steps[:] = [step._replace(tab=None if step.tab == design else step.tab, ended=True) for step in steps]

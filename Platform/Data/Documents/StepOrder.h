@@ -22,6 +22,10 @@ bool isChangedInside(const Document& design, const Document& other);
 /// newest versions, so Undo can't bring the former ones back, and mustn't take back an earlier step in this
 /// tab instead. What was changed by editing this design in place can still be undone where that was done.
 void end(const Document& design);
+/// Has to be called after Save As, when other designs show the original again. What was changed in it inside
+/// them belongs to the history of the copy, so Undo can't take it back there, and mustn't take back an
+/// earlier step instead.
+void leaveOriginal(const Document& copy);
 /// Whether no tab reaches the step any more, nor those that would have to be undone or redone after it.
 bool isOutOfReach(const Transaction& step);
 /// Whether the unsaved steps of a document do nothing but show or hide objects, or activate another

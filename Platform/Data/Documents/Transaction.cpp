@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
@@ -445,6 +446,20 @@ bool StepOrder::isChangedInside(const Document& design, const Document& other) {
 void StepOrder::end(const Document& design) {
     leaveToComponents(design);
     forSteps(design, [](Step& step) { step.isEnded = true; });
+}
+
+void StepOrder::leaveOriginal(const Document& copy) {
+    std::set<Document*> places;
+    forSteps(copy, [&](Step& step) { places.insert(step.place.get()); });
+    for (Document* const place : places) {
+        if (!place || std::ranges::count(Utility::getTopologicallySortedChildren(place), &copy))
+            continue;
+        forSteps(copy, [place](Step& step) {
+            if (step.place.get() == place)
+                step.place = nullptr;
+        });
+        end(*place);
+    }
 }
 
 bool StepOrder::isOutOfReach(const Transaction& step) {

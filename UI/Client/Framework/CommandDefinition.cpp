@@ -44,6 +44,8 @@ bool CommandDefinition::isApplicable(const CommandContext* context) const {
 Ks::IString CommandDefinition::whyItWaits() const {
     if (onIsEIPSupported() || !isEditingInPlace(nullptr))
         return {};
+    if (info()->name().empty())
+        return clientString("FinishEditInPlace", "Finish Edit in Place first.");
     const Ks::IString text = clientString("FinishEditInPlaceFirst",
                                           "Finish Edit in Place first. Until then, %1% is not available.");
     return (boost::wformat(text) % info()->name()).str();

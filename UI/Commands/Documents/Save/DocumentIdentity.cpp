@@ -1,6 +1,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -63,39 +64,54 @@ void DocumentIdentity::keepForHolders() {
     // If this fails, the other designs show the stored state.
     if (Ks::Status ignored; !document_->saveCopyAs(Ks::ToIString(changes_->path()), ignored))
         changes_.reset();
+    for (const auto& [name, link] : document_->linkMgr()->allLinkInfos()) {
+        if (Ks::Document* const component = link->toDocument(); component && !component->isOnDisk())
+            newComponents_.emplace_back(name, component);
+    }
 }
 
 /// Opens the design again as it was before Save As, as a component with unsaved changes.
-void DocumentIdentity::openChanged() const {
+Ks::StrongRef<Ks::Document> DocumentIdentity::openChanged() const {
     Ks::Status ignored;
     const Ks::StrongRef<Ks::Document> original =
         Ks::DesignFile::load(Ks::ToIString(changes_->path()), !document_->isNoGraphics(), ignored);
     if (!original)
-        return;
+        return {};
     original->identifier(identifier_);
     original->path(path_);
     original->setDocumentNameSilently(name_);
     original->url(url_);
     original->base(base_);
+    original->isCloudTipVersion(isLatest_);
     original->onDisk(true);
     original->isNoUI(true);
     original->openedForReference(true);
     original->contextDocumentForRWOpen(changedInside_);
+    // These were saved with the copy.
+    for (const auto& [name, component] : newComponents_) {
+        if (const auto link = original->linkMgr()->linkInfo(name))
+            link->resolveToDocument(component.get());
+        original->linkMgr()->followFirstSave(*component);
+    }
     Ks::DocumentMgr::get()->addNew(original);
     Ks::DocumentEvent event(original.get(), Ks::Event::after);
     Ks::DocumentEventSource::get()->fireDocumentHalfOpened(event);
     original->linkMgr()->resolve(ignored);
     original->markChange();
+    return original;
 }
 
 void DocumentIdentity::reopenForHolders() const {
     const auto leadsToItem = [&](const auto& link) { return link->lineageId() == lineageId_; };
     const bool isShown = std::ranges::any_of(Ks::LinkUsers::linksTo(document_.get()), leadsToItem);
-    if (isShown && changes_)
-        openChanged();
-    else if (isShown && !isRecovered_ && isCloud_)
+    const auto changed = isShown && changes_ ? openChanged() : Ks::StrongRef<Ks::Document>();
+    if (isShown && !changed && !isRecovered_ && isCloud_)
         Ks::DocumentMgr::get()->openStored(path_, url_, base_, document_->isNoGraphics());
     Utils::reopenForHolders(document_.get(), lineageId_);
+    // Save As has deleted the recovery copy of these changes.
+    auto* const backups = Ks::AutoSaveController::get();
+    if (changed && changed->isOpen() && backups->isAutoSaveCrashRecoveryEnabled())
+        backups->backUpInBackground(changed.get());
 }
 
 void DocumentIdentity::restore() const {

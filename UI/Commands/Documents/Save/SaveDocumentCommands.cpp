@@ -17,6 +17,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
@@ -406,6 +407,7 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
     }
     if (isCopy) {
         before.reopenForHolders();
+        Ks::StepOrder::leaveOriginal(document);
         Ks::EarlierVersions::followNewestComponents(document);
     }
     return true;

@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
@@ -275,6 +276,7 @@ void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
         MovedComponents::keepShowing(*document, before.lineageId());
     before.giveUpRefusedSaves();
     before.reopenForHolders();
+    Ks::StepOrder::leaveOriginal(*document);
     Ks::EarlierVersions::followNewestComponents(*document);
     document->readOnly(Ks::ROType::markedReadOnly, false);
 }

@@ -110,7 +110,7 @@ public:
     bool hadChanges() const { return hadChanges_; }
 
 private:
-    void openChanged() const;
+    Ks::StrongRef<Ks::Document> openChanged() const;
 
     const Ks::StrongRef<Ks::Document> document_;
     const boost::uuids::uuid identifier_;
@@ -124,6 +124,8 @@ private:
     /// The open design inside which the user has changed this one, and a file with these changes.
     Ks::PassiveRef<Ks::Document> changedInside_;
     std::unique_ptr<Ks::TemporaryFile> changes_;
+    /// Components that have no file before the save, by the names of their links in that file.
+    std::vector<std::pair<Ks::IString, Ks::StrongRef<Ks::Document>>> newComponents_;
 };
 
 /// Open designs that show this document as the item with that lineage open the item again.

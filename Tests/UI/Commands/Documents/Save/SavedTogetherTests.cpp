@@ -1,6 +1,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -244,15 +245,44 @@ TEST_F(SavedTogether, DesignsThatStillShowAReplacedComponentKeepItsChanges) {
 }
 
 TEST_F(SavedTogether, AnAssemblyKeepsWhatWasChangedInItThoughTheComponentIsSavedAsAnotherDesign) {
+    addBody(LinkedDesigns::createInPlace(*pin, L"Peg", pin->parentFolderUrn()), L"Block", 1);
     changeInPlace(pin, false);
     activate(pin);
+    run("Test.Answer Continue");  // about the new component
     run("Test.Dialog editName Variant");
     click({L"SaveButton"});
     run("Commands.Start CyclonSaveAsCommand");
     EXPECT_EQ(pin->documentName(), L"Variant");
     EXPECT_EQ(root(pin)->bodies().size(), 2u);
+    const Document* const kept = root(top)->instances().back()->linkInfo()->toDocument();
+    EXPECT_TRUE(waitFor([&] { return !AutoSaveController::get()->getAutoSavedFile(kept).empty(); }, 5000))
+        << "a crash would lose the changes";
     save(top);
     EXPECT_EQ(bodies(pinId), 2);
+    const auto peg = root(shown())->instances().at(0)->linkInfo();
+    EXPECT_TRUE(peg->toDocument()) << "a new component, which was saved with the copy";
+}
+
+TEST_F(SavedTogether, UndoTakesBackNoOlderStepAfterAChangedComponentWasSavedAsAnotherDesign) {
+    for (const bool isFile : {false, true}) {
+        activate(top);
+        addBody(top, L"Plate", 1);
+        const auto plates = root(top)->bodies().size();
+        Document* const changed = isFile ? rig : pin;
+        changeInPlace(changed, false);
+        activate(changed);
+        if (isFile) {
+            run("Document.SaveAs \"" + (Tests::newFolder() / "Variant.v3d").string() + '"');
+        } else {
+            run("Test.Dialog editName Variant");
+            click({L"SaveButton"});
+            run("Commands.Start CyclonSaveAsCommand");
+        }
+        activate(top);
+        run("Commands.Start UndoCommand");
+        EXPECT_EQ(root(top)->bodies().size(), plates);
+        EXPECT_EQ(root(changed)->bodies().size(), 2u) << "the copy, which this tab doesn't show";
+    }
 }
 
 TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChanges) {
@@ -268,6 +298,21 @@ TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChan
     waitForUploads();
     EXPECT_EQ(service.item(rigId)->tipVersion, hers.tipVersion);
     EXPECT_TRUE(rig->isDirty());
+}
+
+TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveOfAComponentThatWasSavedAsAnotherDesign) {
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin, false);
+    run("Store.Colleague save Pin");
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return pin->isOvertaken(); });
+    activate(pin);
+    run("Test.Dialog editName Variant");
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    activate(top);
+    run("Test.Answer Cancel");
+    EXPECT_NE(attempt("Dashboard.SaveCmd Refused").code, 0);
 }
 
 TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveAfterARefusedUpload) {
