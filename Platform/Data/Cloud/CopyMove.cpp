@@ -197,9 +197,9 @@ public:
     Status run() {
         std::list<DesignVersion> versions;
         chooseNames();
-        // The versions of a design are stored in their order.
-        std::ranges::stable_sort(copies_, {},
-                                 [](const Copy& copy) { return numberOfVersion(copy.versionUrn); });
+        // The versions of a design are stored in their order, and the last ones of all designs together.
+        std::ranges::stable_sort(copies_, std::greater(),
+                                 [this](const Copy& copy) { return laterVersions(copy); });
         for (Copy& copy : copies_) {
             if (Progress::current().isCancelled())
                 return LongWork::cancelled();
@@ -440,6 +440,11 @@ private:
         return LongWork::wasCancelled(status) ? status : Status();
     }
 
+    /// How many later versions of the same design are copied, too.
+    std::size_t laterVersions(const Copy& copy) const {
+        return successors_.at(copy.item.id).size() - numberOfVersion(copiesByUrn_.at(copy.versionUrn));
+    }
+
     /// Returns the first version of a copy.
     std::vector<Copy>::const_iterator findCopy(const HString& lineage) const {
         return std::ranges::find(copies_, lineage,
@@ -469,9 +474,10 @@ private:
             if (status.isOk() && folder.id.empty())
                 status = create(folder);
         }
-        auto copy = copies_.begin();
-        for (DesignVersion& version : versions) {
+        for (auto copy = copies_.begin(); DesignVersion & version : versions) {
             Version created;
+            if (copy != copies_.begin() && laterVersions(*copy) != laterVersions(*std::prev(copy)))
+                Store::makeChange([](Store::Change& change) { change.passTime(); });
             if (status.isOk())
                 status = Progress::current().isCancelled()
                              ? LongWork::cancelled()

@@ -45,6 +45,11 @@ Status store(const HString& versionUrn, const HString& name, const HString& desc
     });
 }
 
+/// A script doesn't see the notice about a version that wasn't created.
+void failScript(const Status& outcome) {
+    Application::get()->tasks()->add([reason = outcome.toString()] { TextCommandMgr::get()->fail(reason); });
+}
+
 Status storeAndWait(const HString& versionUrn, const HString& name, const HString& description, bool exists) {
     Status status = CloudBrowser::requireOnline();
     if (status.isError())
@@ -170,11 +175,21 @@ void VersionPluginsService::createVersionAsync(const HString& lineageUrn, const 
         },
         [=](const Status& outcome) {
             reportCreation(lineageUrn, name, outcome);
-            // A script doesn't see the notice.
             if (outcome.isError())
-                Application::get()->tasks()->add(
-                    [reason = outcome.toString()] { TextCommandMgr::get()->fail(reason); });
+                failScript(outcome);
         });
+}
+
+void VersionPluginsService::reportOvertaken(const HString& lineageUrn, const HString& name) {
+    const Status outcome = StatusCode::makeError(
+        (boost::wformat(worded("NameOvertaken",
+                               "The name \"%1%\" was not given, since the design was changed or deleted "
+                               "elsewhere meanwhile. Your changes to components are saved. Look at the "
+                               "newest work, and name that.")) %
+         ToIString(name))
+            .str());
+    reportCreation(lineageUrn, name, outcome);
+    failScript(outcome);
 }
 
 void VersionPluginsService::reportCreation(const HString& lineageUrn, const HString& name,

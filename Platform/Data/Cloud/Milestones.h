@@ -55,6 +55,9 @@ bool isServiceAvailable();
 void createVersionAsync(const HString& lineageUrn, const HString& name);
 /// Shows the notice with the result. Can be called on any thread.
 void reportCreation(const HString& lineageUrn, const HString& name, const Status& outcome);
+/// Reports that a save was left out, which would have given this name to a design without changes, since
+/// others have changed or deleted the design meanwhile.
+void reportOvertaken(const HString& lineageUrn, const HString& name);
 }  // namespace VersionPluginsService
 
 /// A milestone of a design was created or changed, by this user or another one.

@@ -39,9 +39,11 @@ bool isSeparateCopy(const QueueItem& save) {
     return save.arguments.exists("copyOf");
 }
 
-/// Whether the save has to become a version, for its work or for the name that the user has given it.
+/// Whether the save has work that the project lacks: changes, or the version that it was made from, if that
+/// was lost when an older backup was put back. `base` is what `baseOf` returns.
 bool isNeeded(const QueueItem& save, int base) {
-    return hasWork(save, base) || !save.arguments["milestoneName"].asHString().empty();
+    return hasChanges(save) ||
+           (!isSeparateCopy(save) && (base == 0 || base < save.arguments["base"].asInt()));
 }
 
 }  // namespace
@@ -94,11 +96,6 @@ bool hasChanges(const QueueItem& save) {
            });
 }
 
-bool hasWork(const QueueItem& save, int base) {
-    return hasChanges(save) ||
-           (!isSeparateCopy(save) && (base == 0 || base < save.arguments["base"].asInt()));
-}
-
 bool isNeedless(const QueueItem& save, int base) {
     const auto item = isNeeded(save, base) ? std::nullopt : service().item(save.lineageUrn);
     if (!item)
@@ -117,7 +114,9 @@ bool isNeedless(const QueueItem& save, int base, const Status& refusal) {
     const auto isMissing = [](const JSONRef& component) {
         return !Store::isVersionId(component.asHString()) && !service().version(component.asHString());
     };
-    return !isNeeded(save, base) && service().item(save.lineageUrn) &&
+    // The name of a version waits, for example until others have released the design.
+    return !isNeeded(save, base) && save.arguments["milestoneName"].asHString().empty() &&
+           service().item(save.lineageUrn) &&
            (refusal.matchingError("RESERVED") ||
             (refusal.matchingError("NO_PERMISSION") &&
              std::ranges::none_of(save.arguments["properties"]["shown"].children(), isMissing)));
@@ -130,25 +129,6 @@ void replaceByBase(const QueueItem& save, int base) {
     const HString version = copy ? copy->tipVersionId() : Store::versionId(save.lineageUrn, base);
     Store::makeChange([&](Store::Change& change) {
         change.db.run("INSERT OR IGNORE INTO requests VALUES(?, ?)", save.id, version);
-    });
-}
-
-Status keepLatest(const HString& versionUrn) {
-    const Store::Version latest = service().version(versionUrn).value_or(Store::Version());
-    Store::NewVersion again{.itemId = latest.itemId,
-                            .description = latest.description,
-                            .properties = latest.properties,
-                            .references = service().references(versionUrn),
-                            .storedFile = latest.content,
-                            .storedThumbnail = latest.thumbnail};
-    EarlierVersions::showNewest(again);
-    Store::Version created;
-    const Status status = service().addVersion(again, created);
-    return status.isError() ? status : Store::makeChange([&](Store::Change& change) {
-        auto item = change.need<Store::Item>(latest.itemId);
-        item.modifiedBy = created.createdBy = latest.createdBy;
-        change.db.save(item);
-        change.db.save(created);
     });
 }
 

@@ -34,9 +34,6 @@ int baseOf(const QueueItem& save, int cached);
 /// Whether the save contains changes of the user that have not arrived yet. Otherwise he has changed only
 /// components, and the design was saved along, so that its links lead to their new versions.
 bool hasChanges(const QueueItem& save);
-/// Whether the save has work that the project lacks: changes, or the version that it was made from, if that
-/// was lost when an older backup was put back. `base` is what `baseOf` returns.
-bool hasWork(const QueueItem& save, int base);
 /// Whether a design that was only saved along has been changed, converted or deleted elsewhere meanwhile.
 /// Then its save is dropped, since it has nothing that the project lacks. `base` is the version that it is
 /// based on.
@@ -49,10 +46,6 @@ bool isNeedless(const QueueItem& save, int base, const Status& refusal);
 /// Called before a needless save leaves the queue. Assemblies that were saved together with it then show the
 /// version that it was made from, `base`, which differs from it only in its links.
 void replaceByBase(const QueueItem& save, int base);
-
-/// Stores a version once more as the latest one, for its author. Has to be called when a save without work,
-/// which was only needed for the name of its version, has arrived after it.
-Status keepLatest(const HString& versionUrn);
 
 /// For `Store.Colleague convert`: converts a stored standard design to a configured design. The standard
 /// design becomes its first configuration.

@@ -147,14 +147,6 @@ void UploadNews::passedOthers(const QueueItem& item) {
                         "meanwhile: that stays in the design's history."));
 }
 
-void UploadNews::staysBehindOthers(const QueueItem& item) {
-    tellAboutOrder(
-        item, behind,
-        text("UploadStaysBehindOthers",
-             "What you have saved is in the design's history, with its name. What was saved elsewhere "
-             "meanwhile is still the latest."));
-}
-
 void UploadNews::leftOut(const QueueItem& item) {
     tellAboutOrder(
         item, behind,

@@ -22,8 +22,6 @@ void isRefused(const QueueItem& item, const Status& status);
 void isLost(const QueueItem& item, const Status& status);
 /// Notices about saves that were uploaded after the design was changed or deleted elsewhere.
 void passedOthers(const QueueItem& item);
-/// The version only has a name, so the newer work of others is still the latest.
-void staysBehindOthers(const QueueItem& item);
 /// An unchanged design was saved together with its components, and got no version, since others have changed
 /// it.
 void leftOut(const QueueItem& item);

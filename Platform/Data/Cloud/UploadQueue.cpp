@@ -439,19 +439,23 @@ void UploadQueue::left(const Entry& entry, bool isListed) {
 
 void UploadQueue::drop(const Found& entry) {
     const int base = baseOf(entry->item);
-    // Only for the design that the user has saved himself, not for those around the changed component.
-    if (entry->item.arguments["recent"].asBool() &&
-        passedVersions(entry->item, entry->lineage(), base).newest > 0)
+    // The user expects versions only of the design that he has saved himself, and where he has given a name,
+    // not of designs around the changed component.
+    if (const HString name = entry->item.arguments["milestoneName"].asHString(); !name.empty())
+        VersionPluginsService::reportOvertaken(entry->lineage(), name);
+    else if (entry->item.arguments["recent"].asBool() &&
+             passedVersions(entry->item, entry->lineage(), base).newest > 0)
         UploadNews::leftOut(entry->item);
     replaceByBase(entry->item, base);
+    Found present;
     {
         std::lock_guard lock(mutex_);
         QueuedFiles::remove(entry->item);
-        // The user may have signed out meanwhile.
-        if (find(entry->id()) == entry)
-            entries_.erase(entry->id());
+        // After another sign-in of the user, the queue has a new entry for this save.
+        present = find(entry->id());
+        entries_.erase(entry->id());
     }
-    left(*entry, false);
+    left(present ? *present : *entry, false);
 }
 
 bool UploadQueue::cancelRefused(const Path& file) {

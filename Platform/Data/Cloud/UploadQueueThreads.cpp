@@ -254,7 +254,7 @@ void UploadQueue::review() {
     for (const Found& entry : fresh) {
         const IString name = followRename(*entry);
         const int base = baseOf(entry->item);
-        if (!hasWork(entry->item, base))
+        if (isNeedless(entry->item, base))
             continue;
         if (const IString person = converterOf(entry->item); !person.empty()) {
             news.emplace_back(entry->job, std::bind_front(describeConversion, name, person));
@@ -397,7 +397,6 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
     if (status.isOk())
         status = whole.takeFiles(item.parentFolderUrn);
     const int base = baseOf(item);
-    bool staysBehind = false;
     if (status.isOk())
         status = service->atomically([&]() -> Status {
             // Somebody else may have saved, deleted or converted the design while its files were taken.
@@ -406,11 +405,7 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
             // The next attempt makes a separate copy.
             if (known && !converterOf(item).empty())
                 return StatusCode::makeError(L"The design was converted meanwhile.", "CONVERTED");
-            const int others =
-                known && !hasWork(item, base) ? passedVersions(item, item.lineageUrn, base).newest : 0;
-            const Status stored = whole.store(item.parentFolderUrn, created);
-            staysBehind = stored.isOk() && others > 0;
-            return staysBehind ? keepLatest(Store::versionId(item.lineageUrn, others)) : stored;
+            return whole.store(item.parentFolderUrn, created);
         });
     if (status.isError())
         return status;
@@ -428,9 +423,7 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
         UploadNews::broughtBack(item);
     // The user may already have been told about newer versions before the upload.
     const int told = entry.job->description()["saveAsLatest"]["version"].asInt();
-    if (staysBehind)
-        UploadNews::staysBehindOthers(item);
-    else if (passedVersions(item, item.lineageUrn, std::max(baseOf(item), told), created.number).newest > 0)
+    if (passedVersions(item, item.lineageUrn, std::max(baseOf(item), told), created.number).newest > 0)
         UploadNews::passedOthers(item);
     if (passesOthers)
         UploadNews::convertedPassingOthers(item);

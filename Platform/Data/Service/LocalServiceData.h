@@ -81,8 +81,11 @@ public:
 
     Database& db;
     const HString userId;
-    const Time time = nextTime(db);
+    Time time = nextTime(db);
 
+    /// Gives what follows a later time. This is needed between two versions of a design, since the versions
+    /// of its configurations are found by their time.
+    void passTime() { time = nextTime(db); }
     /// The record with this id, or a refusal.
     template <class Record>
     Record need(const HString& id) {

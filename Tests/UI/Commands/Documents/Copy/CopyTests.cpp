@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/ClicksCancel.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
@@ -590,6 +591,56 @@ TEST_F(Copies, ShowAComponentInAllItsVersionsAndNoOriginal) {
         EXPECT_EQ(shown(open(Store::versionId(item("Pin", copies).id, 1))), "1(1)");
     }
     EXPECT_TRUE(service.check().isOk());
+}
+
+TEST_F(Copies, ShowAConfigurationInAllItsVersionsAlsoWhenTheyAreCopiedAgain) {
+    Document* const kit = design("Kit");
+    run("Configurations.Add Full");
+    run("Configurations.Add Empty");
+    run("Configurations.Show Empty Block off");
+    Ku::ScriptedAnswers::get()->add(L"OK");
+    const HString kitId = save(kit);
+    const HString full = item("Full", Store::configurationFolderId(kitId)).id;
+    const auto holderOf = [&](const HString& name) {
+        Document* const holder = newDesign(ToIString(name));
+        activate(holder);
+        run("Commands.Start VeltraImportCommand path string::" + full);
+        return holder;
+    };
+    Document* const former = holderOf("Former");
+    save(former, "Former");
+    addBody(kit, L"Tower", 8);
+    save(kit);
+    const auto link = root(former)->instances().front()->linkInfo();
+    ASSERT_TRUE(EarlierVersions::show(*former, *link, Store::versionId(full, 2)).isOk());
+    save(former);
+    save(holderOf("Present"), "Present");
+    closeAll();
+    const auto bodies = [&](const HString& holder, const HString& place) {
+        closeAll();
+        const Document* const shown = open(item(holder, place).id);
+        return root(root(shown)->instances().front()->linkInfo()->toDocument())->bodies().size();
+    };
+    HString source = home;
+    for (const char* name : {"Copy", "Copy of the copy"}) {
+        const HString target = folder(name);
+        const HString ids = request(item("Former", source).id), more = request(item("Present", source).id),
+                      kits = request(item("Kit", source).id);
+        HString all =
+            ids.substr(0, ids.size() - 1) + ", " + more.substr(1, more.size() - 2) + ", " + kits.substr(1);
+        ASSERT_TRUE(transfer(false, all, target).isOk());
+        EXPECT_EQ(bodies("Former", target), 1u) << name;
+        EXPECT_EQ(bodies("Present", target), 2u) << name;
+        const HString copied = item("Kit", target).id;
+        for (int number : {1, 2}) {
+            const auto members = Store::configurationsIn(Store::versionId(copied, number));
+            EXPECT_EQ(members.size(), 2u);
+            for (const auto& [row, member] : members)
+                EXPECT_EQ(member.number, number) << name;
+        }
+        closeAll();
+        source = target;
+    }
 }
 
 TEST_F(Copies, OfAFolderNameTheDesignsOutsideThatTheyStillUse) {

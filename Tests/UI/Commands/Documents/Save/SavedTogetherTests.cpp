@@ -177,10 +177,9 @@ TEST_P(OvertakenSave, CountsAsMadeFromWhatItContains) {
     EXPECT_EQ(isToldOfOthers(), isUsers) << told();
     if (isUsers)
         EXPECT_EQ(bodies(rigId), 1 + steps.count("own"));
-    const auto named = service.milestones(rigId);
-    EXPECT_EQ(named.size(), steps.count("named"));
-    if (!named.empty())
-        EXPECT_THAT(told(), testing::HasSubstr("in the design's history, with its name"));
+    const bool isNamed = steps.contains("named");
+    EXPECT_EQ(service.milestones(rigId).size(), isNamed && isUsers ? 1u : 0u);
+    EXPECT_EQ(told().find("was not given") != HString::npos, isNamed && !isUsers);
 }
 
 INSTANTIATE_TEST_SUITE_P(
@@ -196,6 +195,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Course{"offline along arrive own colleague", Course::usersWithNotice},
                     Course{"offline own along colleague restart", Course::usersWithNotice},
                     Course{"offline along named colleague", Course::colleagues},
+                    Course{"offline own named colleague", Course::usersWithNotice},
                     Course{"online along along colleague", Course::colleagues},
                     Course{"online along arrive along colleague", Course::colleagues},
                     Course{"online along named colleague", Course::colleagues},
