@@ -508,9 +508,10 @@ def take_back(w, undo):
     design, before = step.design, step.design.within()
     former, design.parts = design.parts, step.before if undo else step.after
     lost = [each for each in before - design.within() if each.changed and each not in w.tabs]
-    # The program refuses the first two. Open assemblies don't show changes of a configured design.
+    # The program refuses the first two. Open assemblies don't show changes of a configured design. It isn't saved
+    # automatically when only another row is active, which hides parts.
     if (lost or design in design.within()
-            or design.is_configured and any(design in each.within() for each in w.tabs)):
+            or design.is_configured and (w.automatic or any(design in each.within() for each in w.tabs))):
         design.parts = former
         raise Impossible
     w.do(f"Commands.Start {'UndoCommand' if undo else 'RedoCommand'}")
