@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Dialogs/DialogScript.h"
@@ -242,6 +243,8 @@ void Script::waitForUploads() {
 void Script::leave() {
     waitForUploads();
     takeFailure();
+    // What no line has saved is lost, and must not be offered for recovery at the next start.
+    Ks::AutoSaveController::get()->forgetChanges();
     Veltra::leave();
 }
 

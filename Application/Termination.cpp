@@ -71,6 +71,7 @@ void end(int signal) {
     Ks::AutoSaveController::get()->remoteTermination(true);
     backUpAll();
     stopHandling();
+    Ks::PythonManager::get()->endWithin(std::chrono::seconds(5));
     leave();
 }
 

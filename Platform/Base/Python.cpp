@@ -21,6 +21,7 @@
 
 #include <unistd.h>
 
+#include <atomic>
 #include <condition_variable>
 #include <csignal>
 #include <thread>
@@ -147,6 +148,15 @@ def _wait_for_threads():
             threads[0].join()
     except SystemExit:
         pass  # the program closes
+
+def _thread_failed(failure):
+    """Python itself only prints what a thread raises."""
+    if not issubclass(failure.exc_type, SystemExit):
+        import traceback
+        raised = (failure.exc_type, failure.exc_value, failure.exc_traceback)
+        _kvn.fail(''.join(traceback.format_exception(*raised)).rstrip())
+
+threading.excepthook = _thread_failed
 
 def _begin(script):
     """Scripts can import the files beside them. Answers their folder, for _end."""
@@ -377,6 +387,9 @@ TextCommandResult runOnUIThread(const IString& line) {
 /// on the user-interface thread.
 std::chrono::steady_clock::time_point undisturbedUntil;
 
+/// When scripts have to end, see `PythonManager::endWithin`.
+std::atomic<std::chrono::steady_clock::time_point> lastMoment{std::chrono::steady_clock::time_point::max()};
+
 /// If the running script has to end, because the user has cancelled it or the program closes, sets the
 /// exception that ends it and returns true. Other threads may belong to another script than the cancelled
 /// one.
@@ -385,7 +398,8 @@ bool mustEnd() {
         return false;
     if (isUIThread() && watched->isCancelled())
         PyErr_SetNone(PyExc_KeyboardInterrupt);
-    else if (OperationContext::isOperationActive(OperationContext::eApplicationClosing))
+    else if (OperationContext::isOperationActive(OperationContext::eApplicationClosing) ||
+             std::chrono::steady_clock::now() >= lastMoment.load())
         PyErr_SetNone(PyExc_SystemExit);
     else
         return false;
@@ -459,6 +473,20 @@ PyObject* flush(PyObject*, PyObject*) {
     Py_RETURN_NONE;
 }
 
+/// Collects what threads raise while their script runs; null at other times. Use it only with Python's lock.
+Status* threadFailures = nullptr;
+
+/// Called on a thread of a script that an exception has ended.
+PyObject* failThread(PyObject*, PyObject* text) {
+    const Status failure =
+        StatusCode::makeError(L"A script's thread failed: " + ToIString(textOf(text)), "PYTHON");
+    if (threadFailures)
+        *threadFailures += failure;
+    else
+        Application::get()->tasks()->add([failure] { PythonManager::get()->reportLate(failure); });
+    Py_RETURN_NONE;
+}
+
 PyObject* formOf(PyObject*, PyObject* argument) {
     const TextCommand* command = TextCommand::find(textOf(argument));
     for (const PythonTextCommandInfo* call : calls()) {
@@ -497,10 +525,10 @@ PyObject* keep(PyObject*, PyObject* function) {
     return PyUnicode_FromFormat("function:%zu", number);
 }
 
-PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr}, {"form", formOf, METH_O, nullptr},
-                           {"keep", keep, METH_O, nullptr},   {"pause", pause, METH_VARARGS, nullptr},
-                           {"print", print, METH_O, nullptr}, {"flush", flush, METH_NOARGS, nullptr},
-                           {nullptr, nullptr, 0, nullptr}};
+PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr},     {"form", formOf, METH_O, nullptr},
+                           {"keep", keep, METH_O, nullptr},       {"pause", pause, METH_VARARGS, nullptr},
+                           {"print", print, METH_O, nullptr},     {"flush", flush, METH_NOARGS, nullptr},
+                           {"fail", failThread, METH_O, nullptr}, {nullptr, nullptr, 0, nullptr}};
 PyModuleDef nativeModule = {
     PyModuleDef_HEAD_INIT, "_kvn", nullptr, -1, functions, nullptr, nullptr, nullptr, nullptr};
 
@@ -774,6 +802,18 @@ for each in processes.process.active_children() if processes else []:
         interpret(code, ignored, "atexit", [this](const IString& news) { tell(news); });
 }
 
+void PythonManager::endWithin(std::chrono::seconds time) {
+    lastMoment = std::chrono::steady_clock::now() + time;
+}
+
+void PythonManager::reportLate(const Status& failure) const {
+    appLog(LogType::error, failure.toString());
+    Status ignored;
+    announce(failure, ignored);
+    if (showLate_)
+        showLate_(failure);
+}
+
 void PythonManager::tell(const IString& printed) const {
     if (listener_)
         listener_(printed, {});
@@ -810,8 +850,12 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
         PyErr_Clear();
         return result;
     };
+    Status raised;
+    threadFailures = &raised;
     const Owned folder = call("_begin", Owned(PyUnicode_FromString(name.c_str())));
     const auto ended = qScopeGuard([&] {
+        threadFailures = nullptr;
+        status += raised;
         // Until the threads are stopped, they can still run text commands, and these may take long.
         const QScopedValueRollback undisturbed(undisturbedUntil,
                                                std::chrono::steady_clock::time_point::max());

@@ -4,6 +4,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/TextCommand.h"
 
+#include <chrono>
 #include <filesystem>
 
 namespace Ks {
@@ -106,6 +107,12 @@ public:
     void beforeScripts(std::function<void()> prepare) { prepare_ = std::move(prepare); }
     /// From now on, a script ends only when its threads have ended, but for daemon threads.
     void waitForThreads() { waitsForThreads_ = true; }
+    /// Called when a thread has failed after the end of its script, whose caller can't report that any more.
+    void showLate(std::function<void(const Status&)> show) { showLate_ = std::move(show); }
+    void reportLate(const Status& failure) const;
+    /// After this time, the running script ends, and so do the functions that the program calls before it
+    /// closes. They may wait for something that never comes.
+    void endWithin(std::chrono::seconds time);
     /// Runs what scripts have registered with Python's `atexit`, unless a script closes the program itself.
     void end();
     /// Clears an exception that remains from an earlier script.
@@ -120,6 +127,7 @@ private:
 
     Listener listener_;
     std::function<void()> prepare_;
+    std::function<void(const Status&)> showLate_;
     bool waitsForThreads_ = false;
 };
 

@@ -7,6 +7,8 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 
+#include <QtCore/QScopedValueRollback>
+
 namespace Ks {
 
 PythonAutorunScripts* PythonAutorunScripts::get() {
@@ -34,6 +36,11 @@ Status PythonAutorunScripts::run() {
 }
 
 bool PythonAutorunScripts::fireClosingDown(Status& status) {
+    // The system may end the program while one of the functions runs.
+    static bool isFiring = false;
+    if (isFiring)
+        return true;
+    const QScopedValueRollback firing(isFiring, true);
     bool mayClose = true;
     for (const PythonCallback& function : std::vector(closing_)) {
         if (function(JSONNode(), &status))

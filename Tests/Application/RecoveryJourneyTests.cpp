@@ -231,3 +231,31 @@ TEST(RecoveryJourney, unsaved_work_outlasts_the_end_of_the_users_session) {
         EXPECT_NE(next.output.find("new-1"), std::string::npos) << next.output << next.errors;
     }
 }
+
+TEST(RecoveryJourney, a_closing_function_that_never_returns_keeps_no_program_that_the_system_ends) {
+    const auto script = Tests::newFolder() / "closing.py";
+    ASSERT_TRUE(Ks::FileUtil::writeFile(script,
+                                        "import kvn, time\n"
+                                        "def wait():\n"
+                                        "    print('closing', flush=True)\n"
+                                        "    time.sleep(600)\n"
+                                        "kvn.Scripts.OnClosing(wait)\nprint('begun', flush=True)")
+                    .isOk());
+    // The signal comes while the function runs, or before it is called.
+    for (const QStringList& work : {QStringList(), QStringList("Transcripting.WaitWithEvents 600000")}) {
+        QProcess run;
+        run.start(program(), onData(Tests::newFolder(),
+                                    QStringList{"execute", "KuCommands.RunScriptCmd " +
+                                                               QString::fromStdString(script.string())} +
+                                        work));
+        QString output;
+        while (!output.contains(work.empty() ? "closing" : "begun") && run.waitForReadyRead(120000))
+            output += run.readAllStandardOutput();
+        run.terminate();
+        EXPECT_TRUE(run.waitForFinished(60000)) << output.toStdString();
+        output += run.readAllStandardOutput();
+        EXPECT_EQ(output.count("closing"), 1) << output.toStdString();
+        run.kill();
+        run.waitForFinished();
+    }
+}

@@ -46,6 +46,10 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
         page("When I click 'Projects'; And I double-click 'Gears'; And I click 'new-folder-button'; And I "
              "type 'Worms' into 'dialog-field'; And I press 'Enter'; Then I should see 'Worms'"),
         "Test.Answer \"Move to Trash\"",
+        page(
+            "When I right-click 'Pin'; And I click 'Move to Trash'; Then the items should be 'Worms'; When I "
+            "click 'Undo'; Then I should see 'Pin'"),
+        "Test.Answer \"Move to Trash\"",
         page("When I right-click 'Worms'; And I click 'Move to Trash'; Then the items should be 'Pin'"),
         "Test.Dialog projectTree Workshop",
         "Test.Dialog SaveButton click",
@@ -132,6 +136,15 @@ TEST(TranscriptJourney, a_replay_changes_the_recorded_designs_and_not_those_that
                                                     HasSubstr("your unsaved changes to Mine")))
             << replayed.errors << *Ks::FileUtil::readTextFile(script.toStdString());
     }
+}
+
+TEST(TranscriptJourney, a_replay_opens_a_design_whose_tab_was_open_before_the_recording) {
+    const auto script = Tests::newFolder() / "tabs.txt";
+    Ks::FileUtil::writeFile(script,
+                            "Transcripting.Activate \"DocumentSession::CBNP:1:L=Samples/Wall Bracket\"\n");
+    const auto outcome = Tests::execute({"Transcripting.Replay " + textOf(script), "Asset.List"});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_THAT(outcome.output, HasSubstr("Document name: Wall Bracket"));
 }
 
 TEST(TranscriptJourney, a_test_signs_out_and_in_and_mocks_an_account) {

@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/Trash.h"
 
 #include <charconv>
 #include <map>
@@ -97,9 +98,9 @@ private:
 auto& history = *new MadeFiles;
 
 /// The files of this name that the present recording or replay has made, and that are in the folder or on
-/// their way there. A file whose name is taken gets a number, and its copy another one, as in
-/// "Lamp (2) (3).v3d". So these don't count.
-std::vector<std::shared_ptr<File>> madeFiles(const Folder& folder, const HString& name) {
+/// their way there, or that were deleted from it. A file whose name is taken gets a number, and its copy
+/// another one, as in "Lamp (2) (3).v3d". So these don't count.
+std::vector<std::shared_ptr<File>> madeFiles(const Folder& folder, const HString& name, bool deleted) {
     const auto withoutNumbers = [](HString text) {
         const auto dot = text.rfind('.'), numbers = text.find(" (");
         return numbers < dot ? text.erase(numbers, dot - numbers) : text;
@@ -110,25 +111,27 @@ std::vector<std::shared_ptr<File>> madeFiles(const Folder& folder, const HString
         auto file = Browser::get()->getFileById(id);
         if (!file)
             file = waitingFile(id);
-        if (file && file->record()->folderId == folder.id() && !file->record()->trashed &&
+        if (file && file->record()->folderId == folder.id() && file->record()->trashed == deleted &&
             withoutNumbers(fullName(*file)) == common)
             files.push_back(file);
     }
     return files;
 }
 
-/// Returns the file's name, with its extension if another file in the folder has the same name. A file that
-/// the recording has made may get another name in a replay, so recorded lines also count it.
+/// Returns the file's name, with its extension if another file in the folder has the same name, or if the
+/// file is in the trash, where others may have it. A file that the recording has made may get another name in
+/// a replay, so recorded lines also count it.
 HString nameOf(const File& file, Folder& folder, bool isRecorded) {
     if (isRecorded) {
-        const auto own = madeFiles(folder, fullName(file));
+        const auto own = madeFiles(folder, fullName(file), file.record()->trashed);
         const auto found = std::ranges::find(own, file.id(), &File::id);
         if (found != own.end())
             return escaped(fullName(file)) + HString(madeMark) + std::to_string(found - own.begin() + 1);
     }
     const auto files = folder.files();
-    const bool isShared = std::ranges::any_of(
-        files, [&](const auto& other) { return other->name() == file.name() && other->id() != file.id(); });
+    const bool isShared = file.record()->trashed || std::ranges::any_of(files, [&](const auto& other) {
+                              return other->name() == file.name() && other->id() != file.id();
+                          });
     return escaped(isShared ? fullName(file) : file.name());
 }
 
@@ -147,7 +150,7 @@ std::shared_ptr<File> awaitFile(Folder& folder, const HString& name, std::size_t
         return !store->isUploading() || store->queuedFilesInto(folder.id()).empty();
     };
     const auto find = [&](bool byName) {
-        const auto own = made > 0 ? madeFiles(folder, name) : std::vector<std::shared_ptr<File>>();
+        const auto own = made > 0 ? madeFiles(folder, name, false) : std::vector<std::shared_ptr<File>>();
         if (made > 0 && made <= own.size())
             return own[made - 1];
         // New files that wait for their upload come first, since one may replace a stored file of the same
@@ -171,8 +174,28 @@ std::vector<HString> namesOf(std::string_view path) {
     return names;
 }
 
-/// Returns the id of the object with this path of names; empty when a name is unknown.
-HString find(const std::vector<HString>& names, Object::Type type, int number, std::size_t made,
+/// Returns the id of the file or folder that was last deleted from this folder under the name.
+HString findDeleted(const Folder& folder, const HString& name, Object::Type type, std::size_t made) {
+    const auto* const service = LocalService::get();
+    if (type == Object::folder) {
+        for (const Store::Folder& each : service->trashedFolders(folder.projectId()))
+            if (each.parentId == folder.id() && each.name == name)
+                return each.id;
+        return {};
+    }
+    if (made > 0) {
+        const auto own = madeFiles(folder, name, true);
+        return made <= own.size() ? own[made - 1]->id() : HString();
+    }
+    for (const Store::Item& each : service->trashedItems(folder.projectId()))
+        if (each.folderId == folder.id() && (each.name == name || each.name + "." + each.extension == name))
+            return each.id;
+    return {};
+}
+
+/// Returns the id of the object with this path of names; empty when a name is unknown. `deleted` finds what
+/// is in the trash, and archived projects.
+HString find(const std::vector<HString>& names, Object::Type type, int number, std::size_t made, bool deleted,
              Status& status) {
     const auto loaded = [&status](std::shared_ptr<Folder> folder) {
         if (folder)
@@ -182,18 +205,27 @@ HString find(const std::vector<HString>& names, Object::Type type, int number, s
     const auto hub = Browser::get()->currentTenant();
     if (hub)
         status += hub->awaitGroups();
+    if (hub && deleted && type == Object::project) {
+        const auto archived = Store::archivedProjects(hub->id());
+        const auto found = std::ranges::find(archived, names.front(), &Store::Project::name);
+        return found != archived.end() ? found->id : HString();
+    }
     const auto project = hub ? named(hub->groups(), names.front()) : nullptr;
     if (!project || type == Object::project)
         return project && names.size() == 1 ? project->id() : HString();
     auto folder = loaded(project->rootFolder());
-    const std::size_t folders = names.size() - (type == Object::folder ? 0 : 1);
+    const std::size_t folders = names.size() - (type == Object::folder && !deleted ? 0 : 1);
     for (std::size_t i = 1; folder && i < folders; ++i)
         folder = loaded(named(folder->folders(), names[i]));
+    if (folder && deleted)
+        return names.size() > 1 ? findDeleted(*folder, names.back(), type, made) : HString();
     if (!folder || type == Object::folder)
         return folder ? folder->id() : HString();
     const auto file = names.size() > 1 ? awaitFile(*folder, names.back(), made, status) : nullptr;
     if (!file || type == Object::file)
         return file ? file->id() : HString();
+    if (number == 0)
+        return file->tipVersionUrn();
     for (const auto& version : file->versions()) {
         if (version->number() == number)
             return version->id();
@@ -228,7 +260,9 @@ IString Object::toPath(const HString& id, Type type, bool isRecorded) {
         path = pathOf(found->parent()) + "/" + nameOf(*found, *found->parent(), isRecorded);
         if (type == version) {
             const auto one = found->versions().find(id);
-            path = one ? path + "?" + std::to_string(one->number()) : HString();
+            // A replay takes the version that is the newest there, unless the user has chosen an earlier one.
+            const bool isNewest = isRecorded && found->tipVersionUrn() == id;
+            path = !one ? HString() : isNewest ? path : path + "?" + std::to_string(one->number());
         }
     }
     return path.empty() ? IString() : ToIString(HString(prefix) + letters[type] + "=" + path);
@@ -244,7 +278,7 @@ IString Object::toPath(const IString& text) {
                   TranscriptMgr::get()->recording());
 }
 
-Status Object::toObject(const HString& path, HString& id, Type& type) {
+Status Object::toObject(const HString& path, HString& id, Type& type, bool deleted) {
     id.clear();
     Status status;
     if (isPath(path)) {
@@ -252,14 +286,15 @@ Status Object::toObject(const HString& path, HString& id, Type& type) {
         std::string_view rest = std::string_view(path).substr(prefix.size() + 2);
         const auto takeNumber = [&rest](std::string_view mark) {
             int number = 0;
-            if (const auto found = rest.rfind(mark); found != rest.npos) {
-                std::from_chars(rest.data() + found + mark.size(), rest.data() + rest.size(), number);
+            const auto found = rest.rfind(mark);
+            if (found != rest.npos &&
+                std::from_chars(rest.data() + found + mark.size(), rest.data() + rest.size(), number).ec ==
+                    std::errc())
                 rest = rest.substr(0, found);
-            }
             return number;
         };
         const int number = type == version ? takeNumber("?") : 0, made = takeNumber(madeMark);
-        id = find(namesOf(rest), type, number, made, status);
+        id = find(namesOf(rest), type, number, made, deleted, status);
     }
     if (!id.empty())
         return {};
@@ -283,12 +318,12 @@ void Object::toPaths(const JSONRef& value) {
         value = path;
 }
 
-Status Object::toObjects(const JSONRef& value) {
+Status Object::toObjects(const JSONRef& value, bool deleted) {
     Status status;
     for (const JSONRef& child : value.children())
-        status += toObjects(child);
+        status += toObjects(child, deleted);
     if (Object found; isPath(value.asHString())) {
-        status += toObject(value.asHString(), found.id, found.type);
+        status += toObject(value.asHString(), found.id, found.type, deleted);
         value = found.id;
     }
     return status;

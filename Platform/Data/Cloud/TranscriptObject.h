@@ -7,8 +7,9 @@ namespace Ks::CloudBrowser::Transcript {
 
 /// Converts ids of projects, folders and designs to paths for recordings, since the ids differ on the
 /// computer where a recording is replayed. An example is "CBNP:1:L=Project/Folder/Design". A version has its
-/// number at the end: "CBNP:1:V=Project/Design?2". The second file "Design" that the recording itself has
-/// made is "CBNP:1:L=Project/Design (2).v3d?made2", since it may get another name in a replay.
+/// number at the end, as in "CBNP:1:V=Project/Design?2", unless it is the newest one. The second file
+/// "Design" that the recording itself has made is "CBNP:1:L=Project/Design (2).v3d?made2", since it may get
+/// another name in a replay.
 struct Object {
     enum Type { project = 0, folder = 1, file = 2, version = 3 };
 
@@ -23,10 +24,11 @@ struct Object {
     static IString toPath(const HString& id, Type type, bool isRecorded = false);
     /// Returns the path for the id of a folder, a design or a version; empty for any other text.
     static IString toPath(const IString& text);
-    static Status toObject(const HString& path, HString& id, Type& type);
+    /// With `deleted`, the path leads to what was last deleted or archived there, for steps that restore it.
+    static Status toObject(const HString& path, HString& id, Type& type, bool deleted = false);
     /// These replace all ids in a JSON value by paths, or all paths by ids.
     static void toPaths(const JSONRef& value);
-    static Status toObjects(const JSONRef& value);
+    static Status toObjects(const JSONRef& value, bool deleted = false);
     /// If `text` is a path, sets `value` to the id of its object. Errors are logged with `name`.
     static void getValueFromJobPath(const HString& text, const HString& name, IString& value);
 };

@@ -165,6 +165,28 @@ print(heard)
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
 }
 
+TEST(Python, WhatAThreadRaisesFailsItsScriptAndIsShownAfterItsEnd) {
+    Ks::Status during, after, late;
+    script(
+        "import threading\ndef work(): raise ValueError('in the thread')\n"
+        "thread = threading.Thread(target=work)\nthread.start()\nthread.join()",
+        during);
+    EXPECT_THAT(Ks::ToHString(during.toString()), testing::HasSubstr("ValueError: in the thread"));
+
+    Ks::PythonManager::get()->showLate([&](const Ks::Status& failure) { late += failure; });
+    script(
+        "import kvn, threading\nkvn.go = threading.Event()\n"
+        "def work():\n    kvn.go.wait()\n    kvn.PythonTest.Fail()\n"
+        "threading.Thread(target=work).start()\n"
+        "threading.Thread(target=exit).start()",
+        after);
+    EXPECT_TRUE(after.isOk()) << Ks::ToHString(after.toString());
+    script("import kvn\nkvn.go.set()", after);
+    Tests::waitUntil([&] { return late.isError(); });
+    EXPECT_THAT(Ks::ToHString(late.toString()), testing::HasSubstr("CommandError: It does not work today."));
+    Ks::PythonManager::get()->showLate({});
+}
+
 TEST(Python, AThreadThatOutlivesItsScriptStopsNoOther) {
     Ks::Status status;
     script(R"(

@@ -86,6 +86,51 @@ TEST_F(BrowserTest, RecordedPathsLeadToTheFileThatWasMeant) {
     ASSERT_TRUE(service.answers("good").isOk());
 }
 
+TEST_F(BrowserTest, RecordedPathsLeadToWhatWasDeleted) {
+    using Transcript::Object;
+    const auto find = [](const HString& path, bool deleted) {
+        Object found;
+        (void)found.toObject(path, found.id, found.type, deleted);
+        return found.id;
+    };
+    const HString former = add("Lamp", root->id());
+    ASSERT_TRUE(service.trashItem(former).isOk());
+    const HString design = add("Lamp", root->id()), mesh = add("Lamp", root->id(), {}, "stl");
+    ASSERT_TRUE(service.trashItem(design).isOk());
+    ASSERT_TRUE(service.trashItem(mesh).isOk());
+    const HString present = add("Lamp", root->id());
+    Store::Folder folder;
+    ASSERT_TRUE(service.createFolder(root->id(), "Bolts", folder).isOk());
+    ASSERT_TRUE(service.trashFolder(folder.id).isOk());
+    for (const auto& [id, type] :
+         {std::pair(design, Object::file), {mesh, Object::file}, {folder.id, Object::folder}}) {
+        const HString path = ToHString(Object::toPath(id, type));
+        EXPECT_EQ(find(path, true), id) << path;
+        EXPECT_NE(find(path, false), id) << path;
+    }
+    EXPECT_EQ(find(ToHString(Object::toPath(present, Object::file)), false), present);
+
+    const HString path = ToHString(Object::toPath(group->id(), Object::project));
+    ASSERT_TRUE(service.archiveProject(group->id()).isOk());
+    EXPECT_EQ(find(path, true), group->id());
+}
+
+TEST_F(BrowserTest, ARecordedVersionHasItsNumberOnlyIfNewerOnesFollowed) {
+    using Transcript::Object;
+    const HString id = add("Lamp", root->id()), first = browser.getFileById(id)->tipVersionUrn();
+    const auto found = [](const IString& path) {
+        Object object;
+        EXPECT_TRUE(object.toObject(ToHString(path), object.id, object.type).isOk());
+        return object.id;
+    };
+    const IString newest = Object::toPath(first, Object::version, true);
+    EXPECT_EQ(found(newest), first);
+    Store::Version second;
+    ASSERT_TRUE(service.addVersion({.itemId = id, .file = service.content(first)}, second).isOk());
+    EXPECT_EQ(found(newest), second.id);
+    EXPECT_EQ(found(Object::toPath(first, Object::version, true)), first);
+}
+
 // With the thread sanitizer, this test also finds a name that isn't safe to read.
 TEST_F(BrowserTest, ANameIsReadWhileAColleagueChangesIt) {
     const auto file = browser.getFileById(add("Lamp", root->id()));

@@ -3,6 +3,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Base/Utility.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -28,6 +29,15 @@ private:
     void mouseUp(MouseEvent& event) override { mouseMove(event); }
 };
 
+void report(const Ks::Status& failure) {
+    if (!failure.reported())
+        MessageBox::error(Ks::Strings::sanitizeName(failure.toString()));
+    // A replay must not go on with what a script has half done.
+    Ks::TextCommandMgr::get()->fail(failure.toString());
+}
+
+const Ks::Initializer reportLate([] { Ks::PythonManager::get()->showLate(report); });
+
 void runScript(const Ks::IString& path) {
     const Ks::UnrecordedSteps unrecorded;
     Ks::Status status;
@@ -48,11 +58,8 @@ void runScript(const Ks::IString& path) {
         if (!line.empty())
             write();
     }
-    if (status.isError() && !status.reported())
-        MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
-    // A replay must not go on with what a script has half done.
     if (status.isError())
-        Ks::TextCommandMgr::get()->fail(status.toString());
+        report(status);
 }
 
 void chooseAndRun(const CommandContext& context) {

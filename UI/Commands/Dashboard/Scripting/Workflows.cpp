@@ -48,9 +48,10 @@ Result workflow(const Parameters& parameters) {
                                  : HString());
     if (!arguments.isValid())
         return {1, L"Invalid workflows arguments"};
-    Status status = Transcript::Object::toObjects(arguments);
+    const HString name = Ks::ToHString(parameters[0]);
+    Status status = Transcript::Object::toObjects(arguments, name == "restore_items");
     if (status.isOk())
-        status = awaitTicket(Ks::ToHString(parameters[0]), arguments);
+        status = awaitTicket(name, arguments);
     return status.isError() && status.toString().empty() ? Result(1, L"Worklow failed") : Result(status);
 }
 

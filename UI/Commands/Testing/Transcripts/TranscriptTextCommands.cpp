@@ -79,8 +79,15 @@ Result waitWithEvents(const Parameters& parameters) {
 
 Result activate(const Parameters& parameters) {
     CommandContext context;
-    if (const Ks::Status status = argumentsFromWords({L"design", parameters[0]}, context); status.isError())
-        return Result(status);
+    if (const Ks::Status status = argumentsFromWords({L"design", parameters[0]}, context); status.isError()) {
+        // The tab may have been open before the recording. Designs in projects are named by their place.
+        const Ks::IString place = parameters[0].substr(parameters[0].find(L"::") + 2);
+        return Ks::CloudBrowser::Transcript::Object::isPath(place)
+                   ? Ks::TextCommandMgr::get()->executeCommand(
+                         L"Commands.Start CyclonOpenAttachmentCommand fileUri " +
+                         Ks::Strings::quote(L"item::" + place))
+                   : Result(status);
+    }
     auto* const session = Ks::query<DocumentSession>(context.argument("design"));
     return session && session->activateDocument() ? Result() : Result(1, L"The document can't be shown now.");
 }
@@ -152,7 +159,7 @@ const Ks::TextCommandFunction commands[] = {
      waitForDataPanel},
     {"Transcripting", "WaitLogin", "<delay in seconds> Wailt for Account is login.", "%d", waitForLogin},
     {"Transcripting", "WaitWithEvents", "<delay in seconds> Wait with events.", "%d", waitWithEvents},
-    {"Transcripting", "Activate", "DocumentSession::<design> Go to the tab of an open design.", "%s",
+    {"Transcripting", "Activate", "DocumentSession::<design> Go to the tab of a design, or open it.", "%s",
      activate},
     {"Transcripting", "Show", "<true|false> <path>... Show or hide objects of the active design.", "%s",
      show},
