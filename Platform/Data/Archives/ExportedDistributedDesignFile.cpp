@@ -233,18 +233,18 @@ private:
 
     void describeStored(V3zNode& node, bool isRoot) {
         const auto version = service().version(node.about);
-        const auto item = service().item(node.lineage);
-        if (!version || !item)
+        if (!version)
             return;
         const JSONNode properties(version->properties);
         for (const char* key : V3z::contextKeys) {
             if (properties.exists(key))
                 node.metadata[key] = properties[key].asHString();
         }
-        // An earlier version of a configuration becomes a standard design, since no row belongs to it.
-        if (isRoot || !options_.configuredComponents || version->number != item->tipVersion)
+        if (isRoot || !options_.configuredComponents)
             return;
-        if (const HString design = Store::configuredDesignOf(item->folderId); !design.empty()) {
+        // The archive gets the table with which this version of the configuration was stored. Its row may
+        // have changed or left the table since.
+        if (const HString design = Store::configuredVersionOf(node.about); !design.empty()) {
             node.row = properties["row"].asHString();
             node.configuredDesign = addStored(design);
         }

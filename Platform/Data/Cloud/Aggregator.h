@@ -118,9 +118,12 @@ public:
                                                   bool joinable, bool& openOverview, bool& act,
                                                   const std::vector<IString>& missing) {}
     virtual void showBlockDialogWithDetails(int commandKind, int count, bool& act) {}
-    virtual void showBlockDialogForDrawing(int commandKind, const IString& sourceDesignName,
+    /// Returns whether the user wants to restore the source. In that case, `item` is opened afterwards.
+    virtual bool showBlockDialogForDrawing(int commandKind, const IString& sourceDesignName,
                                            const MissingXRefUtil::MissingLinkData& missingLink,
-                                           const IString& item, const HString& sourceDesignId) {}
+                                           const IString& item, const HString& sourceDesignId) {
+        return false;
+    }
     virtual void showBlockDialogForUnexpectedResponse(int commandKind) {}
     virtual void showManyformBlockDialog(int commandKind) {}
     virtual bool confirmManyformRecompute(const std::set<IString>& assemblyNames, bool& learnMore) {

@@ -162,9 +162,12 @@ bool AttachmentOpening::isBlockedDrawing() const {
         if (reason && Ks::DesignState(*reason).isDeleted())
             continue;
         const Ks::IString design = Ks::ToIString(relationship.attributeValue("toDocDisplayName"));
-        Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(
-            1, design, reason.value_or(Ks::MissingXRefUtil::MissingLinkData()), uri, relationship.getToUrn());
-        status.addError(localizedString("OpenDrawingFailed", "Failed to open a drawing."));
+        const bool opensLater =
+            Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(
+                1, design, reason.value_or(Ks::MissingXRefUtil::MissingLinkData()), uri,
+                relationship.getToUrn());
+        if (!opensLater)
+            status.addError(localizedString("OpenDrawingFailed", "Failed to open a drawing."));
         status.reported(true);
         return true;
     }

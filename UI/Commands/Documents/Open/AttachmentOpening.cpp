@@ -197,7 +197,7 @@ bool fetch(AttachmentOpening& opening, const Ks::LongWork::Series& progress) {
     if (canContinueAfterDownload(code))
         return true;
     Ks::Analytics::getWorkflowTracker(WorkflowKind::open).setError(opening.uri, analyticsError(code));
-    if (opening.status.isOk())
+    if (opening.status.isOk() && !opening.status.reported())
         explainMissingFile(opening);
     return false;
 }

@@ -82,7 +82,7 @@ public:
                                           bool joinable, bool& openOverview, bool& act,
                                           const std::vector<Ks::IString>& missing) override;
     void showBlockDialogWithDetails(int commandKind, int count, bool& act) override;
-    void showBlockDialogForDrawing(int commandKind, const Ks::IString& sourceDesignName,
+    bool showBlockDialogForDrawing(int commandKind, const Ks::IString& sourceDesignName,
                                    const Ks::MissingXRefUtil::MissingLinkData& missingLink,
                                    const Ks::IString& item, const Ks::HString& sourceDesignId) override;
     void showBlockDialogForUnexpectedResponse(int commandKind) override;

@@ -219,7 +219,7 @@ void AggregatorUIHelper::showBlockDialogWithDetails(int, int, bool& act) {
                 QTBlockingDialog::details) == 1;
 }
 
-void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourceDesignName,
+bool AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourceDesignName,
                                                    const Ks::MissingXRefUtil::MissingLinkData& missingLink,
                                                    const Ks::IString& item,
                                                    const Ks::HString& sourceDesignId) {
@@ -245,18 +245,19 @@ void AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
     if (block(message, asksForAccess ? QTBlockingDialog::requestAccess
                        : restores    ? QTBlockingDialog::restore
                                      : QTBlockingDialog::openDesign) != 1)
-        return;
-    if (restores)
-        return restoreAndOpen(Ks::Store::lineageOf(sourceDesignId), item);
-    // The source design can't be opened before the user gets access.
-    if (asksForAccess)
-        return MissingXRefDIUtil::requestAccess(
-            Ks::CloudBrowser::BlockedReferences::accessRequestTo(Ks::Store::lineageOf(sourceDesignId)));
-    if (sourceDesignId.empty())
-        return;
-    CommandContext context(CommandContext::programCode);
-    context.addArgument("fileUri", Ks::ToIString(sourceDesignId));
-    CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonOpenAttachmentCommand", context);
+        return false;
+    const Ks::HString source = Ks::Store::lineageOf(sourceDesignId);
+    if (restores) {
+        restoreAndOpen(source, item);
+    } else if (asksForAccess) {
+        // The source design can't be opened before the user gets access.
+        MissingXRefDIUtil::requestAccess(Ks::CloudBrowser::BlockedReferences::accessRequestTo(source));
+    } else if (!sourceDesignId.empty()) {
+        CommandContext context(CommandContext::programCode);
+        context.addArgument("fileUri", Ks::ToIString(sourceDesignId));
+        CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonOpenAttachmentCommand", context);
+    }
+    return restores;
 }
 
 void AggregatorUIHelper::showBlockDialogForUnexpectedResponse(int kind) {

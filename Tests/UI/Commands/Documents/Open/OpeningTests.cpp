@@ -582,7 +582,7 @@ TEST_F(Opening, RestoresTheSourceOfADrawingFromTheTrash) {
     ASSERT_TRUE(service.trashItem(pin).isOk());
     Tests::clearCache();
     click({L"restoreBtn"});
-    EXPECT_FALSE(open(drawing));
+    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + drawing);
     const auto isOpen = [&] { return !DocumentMgr::get()->documentsByLineage(ToIString(drawing)).empty(); };
     Tests::waitUntil(isOpen);
     EXPECT_TRUE(isOpen());

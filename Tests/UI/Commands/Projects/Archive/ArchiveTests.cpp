@@ -165,6 +165,27 @@ TEST_P(ArchiveImports, AnAssemblyFollowsAComponentOfWhichAnEarlierVersionWasChos
     EXPECT_EQ(root(root(holder)->instances().front()->linkInfo()->toDocument())->bodies().size(), 2u);
 }
 
+TEST_P(ArchiveImports, AnAssemblyShowsTheConfigurationThatItHadAlsoIfItsDesignWasSavedSince) {
+    Document* const hub = configured("Hub");
+    Document* const cart = design("Cart", {member(hub, "Flat")});
+    activate(hub);
+    run("Configurations.Add Third");
+    run("Configurations.Show Flat Tower on");
+    save(hub);
+    exported(cart);
+    closeAll();
+    upload({archive});
+    ASSERT_THAT(names(inbox.id), ElementsAre("Cart", "Hub"));
+    const auto rows = Store::configurationsOf(item("Hub", inbox.id).id);
+    EXPECT_EQ(rows.size(), 2u);
+    const Document* const imported = open(item("Cart", inbox.id).id);
+    const Document* const flat = root(imported)->instances().front()->linkInfo()->toDocument();
+    ASSERT_TRUE(flat);
+    EXPECT_TRUE(std::ranges::any_of(
+        rows, [&](const auto& row) { return row.second.id == ToHString(flat->lineageId()); }));
+    EXPECT_EQ(visibleBodies(flat->activeAsset()).size(), 1u);
+}
+
 TEST_P(ArchiveImports, ACircleOfReferencesImports) {
     Document* const inner = design("Inner");
     Document* const outer = design("Outer", {inner});
