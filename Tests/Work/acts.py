@@ -673,11 +673,12 @@ def save_and_replace(w):
     """Gives the assembly a copy of its component, with its unsaved changes. The designs that still show the original keep
     them, too."""
     def holders(design, number):
-        """The other designs that show the component, with this one if it has it more than once."""
-        part = design.parts[number][0]
-        others = design.copy("")
-        others.parts = {each: what for each, what in design.parts.items() if each != number}
-        return [tab for tab in w.tabs if part in (others if tab == design else tab).within()]
+        """The designs that still show the component when this instance is gone."""
+        part, whole = design.parts[number][0], design.parts
+        design.parts = {each: what for each, what in whole.items() if each != number}
+        tabs = [tab for tab in w.tabs if part in tab.within()]
+        design.parts = whole
+        return tabs
 
     def replaceable(design):
         return [number for number in components(design)
