@@ -255,12 +255,12 @@ TEST(Execute, says_why_an_upload_lacks_a_part_of_the_file_or_has_not_arrived) {
                   next = R"( reImport string::true dmsId "item::CBNP:1:L=My First Project/half")",
                   half = QString::fromStdString(file),
                   whole = QString::fromStdString(Tests::sourceFolder() / "Tests/Files/Sector.step");
-    const auto outcome = Tests::execute({upload + half, "Store.Tree", upload + half + next,
+    const auto outcome = Tests::execute({upload + half, "Store.Tree", upload + half + next, "Store.Tree",
                                          "Store.Colleague lock half", upload + whole + next});
+    EXPECT_THAT(outcome.output, HasSubstr("\"number\": 2")) << "a file with errors may be the next version";
     EXPECT_EQ(outcome.status, 1);
     EXPECT_THAT(outcome.errors,
                 HasSubstr("half.step: The file has errors, so parts of the design may be missing"));
-    EXPECT_THAT(outcome.errors, HasSubstr("half.step: The design was not replaced. The file has errors"));
     EXPECT_THAT(outcome.errors, HasSubstr("tried again at the next start. This file is locked."));
 }
 
