@@ -90,12 +90,12 @@ bool findHome() {
 /// runs a job in a user's name. Stored files are private, so their owner could no longer open his designs.
 bool isDataOfAnotherUser() {
     const std::filesystem::path folder = Ks::PathInfo::userDataDirectory();
-    struct stat data {
-    }, file{};
+    struct stat data {};
     if (::stat(folder.c_str(), &data) != 0 || data.st_uid == ::geteuid())
         return false;
     // Network disks and containers may show another owner for everything that the user stores there.
     QTemporaryFile probe(QString::fromStdString(folder / "XXXXXX"));
+    struct stat file {};
     if (probe.open() && ::fstat(probe.handle(), &file) == 0 && file.st_uid == data.st_uid)
         return false;
     const passwd* const owner = ::getpwuid(data.st_uid);
