@@ -264,6 +264,17 @@ TEST(Execute, says_why_an_upload_lacks_a_part_of_the_file_or_has_not_arrived) {
     EXPECT_THAT(outcome.errors, HasSubstr("tried again at the next start. This file is locked."));
 }
 
+TEST(Execute, goes_to_the_newest_version_by_the_name_that_an_earlier_one_has_too) {
+    const auto wedge = QString::fromStdString(Tests::sourceFolder() / "Tests/Files/Wedge.stl");
+    const auto outcome = Tests::execute(
+        {"Document.newDesignFromLocal \"" + wedge + "\"", "Dashboard.SaveCmd First Old",
+         "Document.PartNumber new", "Dashboard.SaveCmd Second", "Store.Tree",
+         R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:V=My First Project/Old?1")",
+         "Document.Activate Old.v3d", "Document.PartNumber"});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_TRUE(QString::fromStdString(outcome.output).trimmed().endsWith("\nnew")) << outcome.output;
+}
+
 /// As in jobs at night, no language is set.
 TEST(Execute, writes_each_file_of_a_python_script_under_its_own_name) {
     const auto folder = Tests::newFolder();

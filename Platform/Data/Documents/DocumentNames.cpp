@@ -1,6 +1,7 @@
 #include "Platform/Data/Documents/DocumentNames.h"
 
 #include "Platform/Base/Paths.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 
 namespace Ks::DocumentNames {
@@ -26,8 +27,9 @@ std::vector<Document*> documentsMeant(const IString& name) {
         if (std::ranges::any_of(named, isMeant))
             std::erase_if(named, std::not_fn(isMeant));
     };
-    // A drawing often has the name of its design.
+    // A drawing often has the name of its design, and the file of an earlier version that of the newest one.
     prefer([](const Document* each) { return each->findAsset(veltraAssetType) != nullptr; });
+    prefer([](const Document* each) { return !EarlierVersions::isEarlierVersion(*each); });
     // Recordings name a new design in this way, since it has no path yet.
     prefer([current = DocumentMgr::get()->currentDocument()](const Document* each) {
         return each == current && each->path().empty();
