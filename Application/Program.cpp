@@ -30,6 +30,7 @@
 #include "UI/Client/Windows/Workspace.h"
 
 #include <QtCore/QRegularExpression>
+#include <QtCore/QTemporaryFile>
 #include <QtWidgets/QApplication>
 
 #include <malloc.h>
@@ -91,6 +92,11 @@ bool isDataOfAnotherUser() {
     const std::filesystem::path folder = Ks::PathInfo::userDataDirectory();
     struct stat data {};
     if (::stat(folder.c_str(), &data) != 0 || data.st_uid == ::geteuid())
+        return false;
+    // Network disks and containers may show another owner for everything that the user stores there.
+    QTemporaryFile probe(QString::fromStdString(folder / "XXXXXX"));
+    struct stat file {};
+    if (probe.open() && ::fstat(probe.handle(), &file) == 0 && file.st_uid == data.st_uid)
         return false;
     const passwd* const owner = ::getpwuid(data.st_uid);
     const std::string name = owner ? owner->pw_name : std::to_string(data.st_uid);

@@ -175,14 +175,20 @@ Status TranscriptMgr::replayText(const fs::path& file) {
         status.addError(ToIString(file.string()) + L" can't be read.", "FILE");
         return status;
     }
+    const QByteArrayList written = QByteArray::fromStdString(*text).split('\n');
     std::vector<IString> lines;
-    for (const QByteArray& line : QByteArray::fromStdString(*text).split('\n')) {
+    for (const QByteArray& line : written)
         lines.push_back(QString::fromUtf8(line).toStdWString());
-        // Letters that can't be read would give files wrong names.
-        if (!QUtf8StringView(line).isValidUtf8()) {
-            status.addError(ToIString(file.string()) + L":" + std::to_wstring(lines.size()) +
+    // Letters that can't be read would give files wrong names. In remarks, they do no harm.
+    for (std::size_t next = 0, number = 0; number < lines.size(); number = next) {
+        if (ScriptLine::take(lines, next).command.empty())
+            continue;
+        while (number < next && QUtf8StringView(written[qsizetype(number)]).isValidUtf8())
+            ++number;
+        if (number < next) {
+            status.addError(ToIString(file.string()) + L":" + std::to_wstring(number + 1) +
                                 L": This line is not in UTF-8. Save the script in this encoding. (" +
-                                withoutSecrets(lines.back()) + L")",
+                                withoutSecrets(lines[number]) + L")",
                             "FILE");
             return status;
         }

@@ -255,13 +255,24 @@ TEST(Execute, says_why_an_upload_lacks_a_part_of_the_file_or_has_not_arrived) {
                   next = R"( reImport string::true dmsId "item::CBNP:1:L=My First Project/half")",
                   half = QString::fromStdString(file),
                   whole = QString::fromStdString(Tests::sourceFolder() / "Tests/Files/Sector.step");
-    const auto outcome = Tests::execute({upload + half, "Store.Tree", upload + half + next,
+    const auto outcome = Tests::execute({upload + half, "Store.Tree", upload + half + next, "Store.Tree",
                                          "Store.Colleague lock half", upload + whole + next});
+    EXPECT_THAT(outcome.output, HasSubstr("\"number\": 2")) << "a file with errors may be the next version";
     EXPECT_EQ(outcome.status, 1);
     EXPECT_THAT(outcome.errors,
                 HasSubstr("half.step: The file has errors, so parts of the design may be missing"));
-    EXPECT_THAT(outcome.errors, HasSubstr("half.step: The design was not replaced. The file has errors"));
     EXPECT_THAT(outcome.errors, HasSubstr("tried again at the next start. This file is locked."));
+}
+
+TEST(Execute, goes_to_the_newest_version_by_the_name_that_an_earlier_one_has_too) {
+    const auto wedge = QString::fromStdString(Tests::sourceFolder() / "Tests/Files/Wedge.stl");
+    const auto outcome = Tests::execute(
+        {"Document.newDesignFromLocal \"" + wedge + "\"", "Dashboard.SaveCmd First Old",
+         "Document.PartNumber new", "Dashboard.SaveCmd Second", "Store.Tree",
+         R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:V=My First Project/Old?1")",
+         "Document.Activate Old.v3d", "Document.PartNumber"});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_TRUE(QString::fromStdString(outcome.output).trimmed().endsWith("\nnew")) << outcome.output;
 }
 
 /// As in jobs at night, no language is set.

@@ -147,6 +147,26 @@ TEST(TranscriptJourney, a_replay_opens_a_design_whose_tab_was_open_before_the_re
     EXPECT_THAT(outcome.output, HasSubstr("Document name: Wall Bracket"));
 }
 
+TEST(TranscriptJourney, a_replay_finds_a_design_that_was_on_its_way_among_others_of_its_name) {
+    const QString script = textOf(Tests::newFolder() / "steps.txt");
+    const auto data = Tests::newFolder();
+    const QString other =
+        R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L=Samples/Wall Bracket")";
+    const auto recorded = Tests::execute(
+        {other, "Document.newDesignFromLocal " + textOf(Tests::sourceFolder() / "Tests/Files/Wedge.stl"),
+         "KuCommands.WorkOffline 1", R"(Dashboard.SaveCmd First "Wall Bracket")", "Document.PartNumber",
+         "Test.Answer " + script, "Commands.Start StartTranscriptingCommand",
+         "Commands.Start StopTranscriptingCommand", "KuCommands.WorkOffline 0"},
+        data);
+    ASSERT_EQ(recorded.status, 0) << recorded.errors;
+    const auto replayed =
+        Tests::execute({other, "Transcripting.Replay " + script, "Document.PartNumber"}, data);
+    EXPECT_EQ(replayed.status, 0) << replayed.errors;
+    const std::string number =
+        QString::fromStdString(recorded.output).trimmed().section('\n', -1).toStdString();
+    EXPECT_THAT(replayed.output, HasSubstr("Pass! \n" + number)) << recorded.output;
+}
+
 TEST(TranscriptJourney, a_test_signs_out_and_in_and_mocks_an_account) {
     const auto script = Tests::newFolder() / "data.txt";
     Ks::FileUtil::writeFile(script,

@@ -277,8 +277,10 @@ Status QueuedImport::prepareFile(Store::NewVersion version, std::size_t number) 
     const StrongRef<Document> design = translator->toDesign(path, status);
     if (!design)
         return status;
-    // A part of a design must not replace the whole one. The user still has the file.
-    if (status.isWarning() && LocalService::get()->item(version.itemId))
+    // A half-written file must not replace a whole design. The user still has the file. One with errors may:
+    // some programs write the same errors into each of their files.
+    if (std::ranges::count(status.codes(), "ENDS_EARLY", &StatusCode::code) &&
+        LocalService::get()->item(version.itemId))
         return refusal("ImportIncomplete", "The design was not replaced. ", status.toString());
     design->lineageId(ToIString(version.itemId));
     design->setDocumentNameSilently(ToIString(version.name));

@@ -110,7 +110,9 @@ int DocumentMgr::documentsByLineage(const IString& lineage, std::vector<Document
 Document* DocumentMgr::bestDocument(const IString& text) const {
     if (Document* byPath = document(text))
         return byPath;
-    // A component that is shown in a chosen version has the same name as the design on the tab.
+    if (const std::vector<Document*> meant = DocumentNames::documentsMeant(text); !meant.empty())
+        return meant.front();
+    // Designs on tabs come before their components.
     std::vector<Document*> open = openDocuments();
     std::ranges::stable_partition(open, [](const Document* document) { return !document->isNoUI(); });
     return Strings::bestMatch(open, text, DocumentNames::namesOf);

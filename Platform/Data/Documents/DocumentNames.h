@@ -8,8 +8,10 @@ namespace Ks::DocumentNames {
 std::vector<IString> namesOf(const Document* document);
 /// The documents on tabs with this name.
 std::vector<Document*> documentsNamed(const IString& name);
-/// If several documents on tabs have this name, returns an error that says how to name one of them. A path
-/// names only one.
+/// Those of them that a script can mean by this name. There are several only if it doesn't say which.
+std::vector<Document*> documentsMeant(const IString& name);
+/// If a script can mean several documents by this name, returns an error that says how to name one of them. A
+/// path names only one.
 IString whyAmbiguous(const IString& text);
 
 }  // namespace Ks::DocumentNames

@@ -346,7 +346,8 @@ private:
 
 void warnOfEarlyEnd(const IString& path, Status& status) {
     status.addWarning(
-        text("FileIncomplete", "The file ends too early, so parts of the design may be missing: ") + path);
+        text("FileIncomplete", "The file ends too early, so parts of the design may be missing: ") + path,
+        "ENDS_EARLY");
 }
 
 std::vector<Triangles> textStl(std::string_view content, const IString& path, Status& status) {

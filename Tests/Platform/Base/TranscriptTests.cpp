@@ -60,12 +60,17 @@ TEST(Transcripts, StopAtTheFirstFailureThatMayNotHappenAndNameIt) {
 
 TEST(Transcripts, RunNothingIfALineHasLettersThatCanNotBeRead) {
     const auto file = Tests::newFolder() / "steps.txt";
-    Ks::FileUtil::writeFile(file, "TranscriptTest.Say one\nTranscriptTest.Say Gr\xf6n\n");
+    const char* const remark = "# Gr\xf6n\nTranscriptTest.Say one\n";
+    Ks::FileUtil::writeFile(file, remark);
     heard.clear();
     Ks::Status status;
+    EXPECT_TRUE(Ks::TranscriptMgr::get()->replay(file, status).isOk()) << "a remark may have any letters";
+    EXPECT_EQ(heard.size(), 1u);
+    heard.clear();
+    Ks::FileUtil::writeFile(file, remark + std::string("TranscriptTest.Say \"two\n# Gr\xf6n\"\n"));
     Ks::TranscriptMgr::get()->replay(file, status);
     EXPECT_THAT(Ks::ToHString(status.toString()),
-                testing::HasSubstr("steps.txt:2: This line is not in UTF-8"));
+                testing::HasSubstr("steps.txt:4: This line is not in UTF-8"));
     EXPECT_TRUE(heard.empty());
 }
 

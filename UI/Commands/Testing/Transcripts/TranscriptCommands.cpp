@@ -43,12 +43,9 @@ Ks::IString kindOf(Ks::Document* design) {
 /// The line that opens a stored design, or goes to its tab. Empty for a design that has no file yet.
 Ks::IString openingLine(const Ks::Document& design) {
     using Ks::Strings::quote;
-    // A new design has no address in its project before its first upload.
-    if (design.isCloud() && design.lineageUrl().empty())
-        return L"Document.Activate " + quote(design.displayName());
     if (design.isCloud())
         return L"Commands.Start CyclonOpenAttachmentCommand fileUri " +
-               quote(CommandTranscript::typed(design.lineageUrl()));
+               quote(CommandTranscript::typed(design.lineageId()));
     if (design.isOnDisk())
         return L"Commands.Start OpenDocumentCommand path " + quote(L"string::" + design.path());
     return {};

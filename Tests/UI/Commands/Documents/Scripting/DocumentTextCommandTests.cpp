@@ -88,6 +88,26 @@ TEST_F(DocumentScripts, NameOneOfSeveralDesignsByItsPath) {
     EXPECT_EQ(run(L"Document.Path"), Ks::ToHString(left));
 }
 
+TEST_F(DocumentScripts, NameANewDesignOrOneWithADrawing) {
+    const std::string first = run(L"Document.Create VeltraAssetType");
+    run(L"Document.Create VeltraAssetType");
+    const auto active = [] { return Ku::SessionMgr::get()->activeDocumentSession()->document(); };
+    const Ks::Document* const newest = active();
+    run(L"Document.Activate Untitled");
+    EXPECT_EQ(active(), newest) << "the active design is meant, as in a recording";
+    run(L"Document.Rename Plate");
+    run(L"Document.Create VeltraAssetType");
+    run(L"Document.Activate Plate");
+    run(L"Document.Create VeltraDrawingAssetType");
+    run(L"Document.Rename Plate");
+    run(L"Document.Activate Plate");
+    EXPECT_EQ(active(), newest) << "its drawing has the same name";
+    const std::string line = "Transcripting.Activate DocumentSession::" + first;
+    EXPECT_THAT(Ks::ToHString(tryRun(L"Document.Activate Untitled").message), testing::HasSubstr(line));
+    run(Ks::ToIString(line));
+    EXPECT_NE(active(), newest);
+}
+
 TEST_F(DocumentScripts, SeeTheDesignWhoseStepIsUndoneOrRedone) {
     run(L"Document.Create VeltraAssetType");
     const auto addPlate = [](Ks::Asset* design) {
