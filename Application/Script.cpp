@@ -10,7 +10,6 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
-#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Dialogs/DialogScript.h"
@@ -243,8 +242,6 @@ void Script::waitForUploads() {
 void Script::leave() {
     waitForUploads();
     takeFailure();
-    // What no line has saved is lost, and must not be offered for recovery at the next start.
-    Ks::AutoSaveController::get()->forgetChanges();
     Veltra::leave();
 }
 

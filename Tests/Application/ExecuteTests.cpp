@@ -532,28 +532,9 @@ TEST(Execute, lets_no_python_script_take_the_work_with_it) {
                        data);
     EXPECT_THAT(outcome.output, HasSubstr("[0, 1, 4, 9]\n[0, -1, -2, -3]")) << outcome.errors;
     EXPECT_EQ(outcome.status, -1);
-    // A recovered design that isn't saved can be recovered again.
-    for (int run = 0; run < 2; ++run) {
-        const auto next = Tests::execute({"AutoSave.Recovery", "Document.Activate Loose",
-                                          "Document.PartNumber", "KuCommands.RunScriptCmd pool.py"},
-                                         data);
-        EXPECT_THAT(next.output, HasSubstr("new-1")) << next.errors;
-    }
-}
-
-TEST(Execute, leaves_no_recovery_copy_of_what_no_line_has_saved) {
-    const auto data = Tests::newFolder();
-    std::filesystem::current_path(Tests::newFolder());
-    Ks::FileUtil::writeFile("fine.py", "print('fine')");
-    EXPECT_EQ(
-        Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Lamp"}, data).status, 0);
-    for (int run = 0; run < 2; ++run) {
-        const auto outcome = Tests::execute({"Commands.Start CyclonOpenAttachmentCommand fileUri "
-                                             "\"item::CBNP:1:L=My First Project/Lamp\"",
-                                             "Document.PartNumber lost", "KuCommands.RunScriptCmd fine.py"},
-                                            data);
-        EXPECT_EQ(outcome.status, 0) << outcome.errors;
-    }
+    const auto next =
+        Tests::execute({"AutoSave.Recovery", "Document.Activate Loose", "Document.PartNumber"}, data);
+    EXPECT_THAT(next.output, HasSubstr("new-1")) << next.errors;
 }
 
 TEST(Execute, keeps_what_it_prints_out_of_its_files) {

@@ -323,13 +323,6 @@ void AutoSaveController::forgetNeedless() {
     }
 }
 
-void AutoSaveController::forgetChanges() {
-    for (const auto& [document, copy] : std::map(own_)) {
-        if (!document->isRecoveredFile())
-            forget(document);
-    }
-}
-
 /// A recovery copy that is being written.
 struct AutoSaveController::Backup {
     StrongRef<Document> document;

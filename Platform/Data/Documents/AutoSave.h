@@ -120,9 +120,6 @@ public:
     /// Deletes the copies of open documents that would lose nothing any more, since changes that were undone
     /// must not come back after a crash.
     void forgetNeedless();
-    /// Deletes the copies of all open documents, since their changes are given up. Documents that were opened
-    /// from a copy keep theirs: it has changes of an earlier run.
-    void forgetChanges();
     /// Writes the recovery copy on another thread, while the user can work. The copy contains the design as
     /// it was when this function was called.
     void backUpInBackground(Document* document);
