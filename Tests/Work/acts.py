@@ -622,6 +622,7 @@ def save_as_latest(w):
     design.parts = design.versions[number - 1].parts
     design.next = design.stored_next = design.versions[number - 1].next
     design.done, design.undone = [], []
+    design.context = None
     design.store(text, w.number())
     w.look()
 
