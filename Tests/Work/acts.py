@@ -232,18 +232,25 @@ def copy(w):
 def copy_with_components(w):
     """Copies an assembly into a folder of its own. It then shows the copies of its components, and follows them."""
     def copied(design):
-        """The versions that are copied, by their designs. Empty if the model can't follow the copies."""
+        """The versions that are copied of each design, in their order. Empty if the model can't follow the copies."""
         whole = {design} | design.within()
         parts = [what for each in whole for what, _ in each.parts.values()]
-        chosen = {what.source: what.version for what in parts if isinstance(what, Chosen)}
-        if (any(isinstance(what, Chosen) and (what.version is not chosen[what.source] or what.source in whole)
-                for what in parts)
-                or any(not isinstance(what, Mark) for version in chosen.values() for what, _ in version.parts.values())
-                or any(not isinstance(what, (Mark, Design, Chosen)) for what in parts)
+        chosen = [what for what in parts if isinstance(what, Chosen)]
+        designs = whole | {what.source for what in chosen}
+        if (any(not isinstance(what, (Mark, Design, Chosen)) for what in parts)
+                or any(not isinstance(part, Mark) for what in chosen for part, _ in what.version.parts.values())
                 or any(not each.versions or not each.growing or each.changed or each.is_overtaken or each.is_configured
-                       for each in whole | set(chosen))):
+                       for each in designs)):
             return {}
-        return {each: each.versions[-1] for each in whole} | chosen
+        shown = [each.versions[-1] for each in whole] + [what.version for what in chosen]
+        return {each: [version for version in each.versions if any(version is one for one in shown)]
+                for each in designs}
+
+    def follow(what):
+        if not isinstance(what, Chosen):
+            return twins.get(what, what)
+        number = next(i for i, version in enumerate(versions[what.source], 1) if version is what.version)
+        return Chosen(twins[what.source], number) if number < len(versions[what.source]) else twins[what.source]
 
     if w.offline:
         raise Impossible
@@ -255,16 +262,18 @@ def copy_with_components(w):
     w.do(f'Transcripting.CopyTo "CBNP:1:F={PROJECT}/{folder}"',
          f'Test.CopyUI "{address(design)}" /includeExternalComponents /okButton')
     twins = {each: each.copy(f"D{w.number()}") for each in w.designs if each in versions}
+    time = w.number()
     for each, twin in twins.items():
         workflow(w, "rename_item", {"id": f"CBNP:1:L={PROJECT}/{folder}/{each.name}", "name": twin.name})
         twin.folder = f"{folder}/"
-        twin.parts = twin.saved = {number: (twins.get(getattr(what, "source", what), what), by)
-                                   for number, (what, by) in versions[each].parts.items()}
-        twin.next = twin.stored_next = versions[each].next
-    time = w.number()
+        twin.versions = [version._replace(name="", time=time) for version in versions[each][:-1]]
     for each, twin in twins.items():
-        twin.versions = [versions[each]._replace(parts=twin.parts, shown=twin.shows(), name="", time=time)]
-        twin.known = 1
+        newest = versions[each][-1]
+        twin.parts = twin.saved = {number: (follow(what), by) for number, (what, by) in newest.parts.items()}
+        twin.next = twin.stored_next = newest.next
+    for each, twin in twins.items():
+        twin.versions.append(versions[each][-1]._replace(parts=twin.parts, shown=twin.shows(), name="", time=time))
+        twin.known = len(twin.versions)
         w.designs.append(twin)
     show(w, twins[design])
     w.look()
@@ -622,6 +631,7 @@ def save_as_latest(w):
     design.parts = design.versions[number - 1].parts
     design.next = design.stored_next = design.versions[number - 1].next
     design.done, design.undone = [], []
+    design.context = None
     design.store(text, w.number())
     w.look()
 
