@@ -299,12 +299,12 @@ void awaitMissingSaves(const HString& urn, Status& status) {
         awaitLastSave(next, status);
 }
 
-IString whatProjectLacks(const HString& urn) {
+IString whatProjectLacks(const HString& urn, bool hiddenToo) {
     const HString lineage = Store::lineageOf(urn);
     const IString unsaved = text("ChangesUnsaved", "There are unsaved changes. Save the design first.");
-    const auto isChanged = [](const HString& design) {
+    const auto isChanged = [hiddenToo](const HString& design) {
         Document* const open = openWorkingCopy(design);
-        return open && !UnsavedWork(open).isOnlyViewed();
+        return open && (hiddenToo ? !UnsavedWork(open).isEmpty() : !UnsavedWork(open).isOnlyViewed());
     };
     if (isChanged(savedWith(lineage)))
         return unsaved;

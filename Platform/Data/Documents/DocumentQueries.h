@@ -81,7 +81,7 @@ struct UnsavedWork {
 
     /// Whether all that the user sees in the design is saved.
     bool isEmpty() const;
-    /// Whether the user has at most hidden or shown something, which changes nothing for other people. See
+    /// Whether the user has at most hidden or shown something, or activated another configuration. See
     /// `StepOrder::areOfView`.
     bool isOnlyViewed() const;
     /// Whether a save would store changes.

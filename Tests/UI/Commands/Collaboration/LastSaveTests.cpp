@@ -273,7 +273,7 @@ TEST_F(LastWork, OnAComponentThatIsChangedInItsOwnTabIsMissedInItsClosedAssembly
     EXPECT_THAT(ToHString(attempt("Document.Derive Rack").message), testing::HasSubstr(missed));
 }
 
-TEST_F(LastWork, ContainsNothingThatIsOnlyHidden) {
+TEST_F(LastWork, CanGetANameWhileSomethingIsOnlyHidden) {
     const HString pin = ToHString(design("Pin")->lineageId());
     const HString rack = ToHString(design("Rack", {shown()})->lineageId());
     const HString frame = ToHString(design("Frame", {shown()})->lineageId());
@@ -285,7 +285,8 @@ TEST_F(LastWork, ContainsNothingThatIsOnlyHidden) {
     };
     closeAll();
     hide(open(pin), root(shown())->bodies().at(0));
-    EXPECT_EQ(CloudService::whatProjectLacks(rack), L"");
+    EXPECT_NE(CloudService::whatProjectLacks(rack), L"") << "others would see what is hidden";
+    EXPECT_EQ(CloudService::whatProjectLacks(rack, false), L"");
     run("Commands.Start CreateVersionCommand" + naming(rack));
     Tests::waitUntil([&] { return service.milestones(rack).size() == 1; });
 

@@ -74,7 +74,7 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& 
     const Ks::HString code = getCurrentVersionState(document, false, hasChanges, subTypeOf(lineage));
     // An older state would get the name.
     if (!code.empty() ||
-        (Ks::CloudService::whatProjectLacks(lineage).empty() && !hasNewerComponents(lineage)))
+        (Ks::CloudService::whatProjectLacks(lineage, false).empty() && !hasNewerComponents(lineage)))
         return code;
     const auto last = Ks::CloudService::lastSaveOf(lineage);
     return last.place == Ks::CloudService::LastSave::onItsWay ? "CV_UPLOADING" : "CV_NEEDSAVE";
@@ -86,8 +86,8 @@ Ks::IString HistoryControllerUtility::whyNoVersion(const Ks::HString& state, con
     if (state == "CV_NEEDSAVE") {
         Ks::Document* const document = documentInWork(lineage);
         const bool hasChanges = document && !Ks::UnsavedWork(document).isOnlyViewed();
-        const Ks::IString missing =
-            hasChanges ? Ks::CloudService::missingSave(lineage) : Ks::CloudService::whatProjectLacks(lineage);
+        const Ks::IString missing = hasChanges ? Ks::CloudService::missingSave(lineage)
+                                               : Ks::CloudService::whatProjectLacks(lineage, false);
         if (!missing.empty())
             return missing;
         return hasChanges || !hasNewerComponents(lineage)
