@@ -26,11 +26,6 @@ public:
 
     /// How the design is to be saved. With `apiMode`, which scripts use, the user never has to be asked.
     virtual int saveState(Document* document, bool apiMode);
-    /// Whether the next save converts the design to a configured one, or asks the user about that.
-    bool isConversionPending(Document* document) {
-        const int state = saveState(document, false);
-        return state == convert || state == mustConvert || state == mayConvert;
-    }
     /// Prepares the design for the chosen state, right before it is saved. A standard design loses its table.
     /// If the save fails, the caller has to call the returned function, which takes this back.
     [[nodiscard]] virtual std::function<void()> takeSaveState(Document* document, int state);

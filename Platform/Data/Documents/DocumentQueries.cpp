@@ -5,7 +5,6 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/Components.h"
-#include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/OwnChanges.h"
@@ -31,8 +30,6 @@ IString toStringUnsavableReason(UnsavableReason reason) {
             return text("ReadOnly", "Read-only");
         case UnsavableReason::readOnlyChild:
             return text("ReadOnlyChild", "A read-only design is part of it");
-        case UnsavableReason::getsConfigurations:
-            return text("GetsConfigurations", "Its next save converts it to a configured design");
     }
     return {};
 }
@@ -43,16 +40,6 @@ UnsavableReason isDocumentSavable(const Document* document) {
     if (document->isReadOnly())
         return UnsavableReason::readOnly;
     return UnsavableReason::none;
-}
-
-UnsavableReason isComponentSavable(const Document* component) {
-    const UnsavableReason reason = isDocumentSavable(component);
-    if (reason == UnsavableReason::readOnly && !component->isReadOnly(ROType::markedReadOnly))
-        return UnsavableReason::readOnlyChild;
-    if (reason == UnsavableReason::none &&
-        IConfigMemberUtil::get()->isConversionPending(const_cast<Document*>(component)))
-        return UnsavableReason::getsConfigurations;
-    return reason;
 }
 
 bool mustBeSaved(const Document& document) {
@@ -112,7 +99,9 @@ std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocument
     for (Document* child : componentsToSave(document)) {
         if ((!child->isDirty() && !isSavedAlong(child, savable)) || isLeftToUser(*child))
             continue;
-        const UnsavableReason reason = isComponentSavable(child);
+        UnsavableReason reason = isDocumentSavable(child);
+        if (reason == UnsavableReason::readOnly && !child->isReadOnly(ROType::markedReadOnly))
+            reason = UnsavableReason::readOnlyChild;
         if (reason == UnsavableReason::none)
             savable.push_back(child);
         else

@@ -11,8 +11,7 @@ enum class UnsavableReason {
     openedForReference = 1,
     reserved = 3,
     readOnly = 6,
-    readOnlyChild = 7,
-    getsConfigurations = 8
+    readOnlyChild = 7
 };
 IString toStringUnsavableReason(UnsavableReason reason);
 using UnsavableDocuments = std::vector<std::pair<Document*, UnsavableReason>>;
@@ -27,9 +26,6 @@ std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocument
 std::vector<Document*> getSavableDocuments(Document* document, bool asLatest = false);
 /// Why this document itself can't be saved, whatever the state of the designs that it refers to.
 UnsavableReason isDocumentSavable(const Document* document);
-/// Why a changed component can't be saved with the designs that contain it. If its next save converts it to a
-/// configured design, the user has to save it by itself, since only then is he asked about that.
-UnsavableReason isComponentSavable(const Document* component);
 /// Whether a save has to store a version of the document itself: it is changed, or its next version gets a
 /// name.
 bool mustBeSaved(const Document& document);

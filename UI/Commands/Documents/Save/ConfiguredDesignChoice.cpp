@@ -115,6 +115,11 @@ SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
 
 }  // namespace
 
+bool isConfigurationPending(Ks::Document* document) {
+    const auto state = State(Ks::IConfigMemberUtil::get()->saveState(document, false));
+    return state == State::convert || state == State::mustConvert || state == State::mayConvert;
+}
+
 SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bool offerDontSave,
                                          bool promptsAllowed, CommandContext* context) {
     const auto* const name = argumentName("ConfigSaveState");

@@ -36,15 +36,6 @@ bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) 
     return false;
 }
 
-bool refuseComponent(const Ks::Document* component, Ks::Status& status) {
-    const Ks::IString alone = whySavedAlone(component);
-    if (alone.empty())
-        return refuse(component, status, "READ_ONLY");
-    status.addError(Ks::DesignStates::get()->shownName(*component) + L": " + alone, "READ_ONLY");
-    status.reported(true);
-    return false;
-}
-
 /// Asks whether the design may replace an ordinary file that was changed since the design was opened.
 bool passesNewerFile(Ks::Document* document) {
     // Read before the question, since the file can change again while it is shown.
@@ -104,9 +95,8 @@ bool checkSavable(const Ks::Document* document, Ks::Status& status) {
     if (savesComponents || !tellWhyUnsavable(document))
         return true;
     const auto components = unsavableComponents(document);
-    return Ks::Utility::mustBeSaved(*document) || components.empty()
-               ? refuse(document, status, "READ_ONLY")
-               : refuseComponent(components.front(), status);
+    return refuse(Ks::Utility::mustBeSaved(*document) || components.empty() ? document : components.front(),
+                  status, "READ_ONLY");
 }
 
 bool checkComponents(const Ks::Document* document, Ks::Status& status) {
@@ -115,7 +105,7 @@ bool checkComponents(const Ks::Document* document, Ks::Status& status) {
         return true;
     // Nobody reads the notices of an automated run.
     if (ScriptedAnswers::get()->automated())
-        return refuseComponent(components.front(), status);
+        return refuse(components.front(), status, "READ_ONLY");
     notify(L"docutils_leftout",
            localizedString("ComponentsLeftOut", "<b>%1%</b> will be saved without your changes to:%2%",
                            shownName(document), leftOutComponents(document)));

@@ -37,24 +37,12 @@ Ks::IString lockedText(const Ks::Document* document) {
         shownName(document));
 }
 
-Ks::IString whySavedAlone(const Ks::Document* component) {
-    if (Ks::Utility::isComponentSavable(component) != Ks::Utility::UnsavableReason::getsConfigurations)
-        return {};
-    return localizedString("SavedAlone",
-                           "It becomes a configured design when it is saved. Save it in its own tab first.");
-}
-
 Ks::IString listOfUnsaved(const std::vector<const Ks::Document*>& components) {
     Ks::IString list;
     bool hasFiles = false, hasReplaceable = false;
     for (const Ks::Document* component : components) {
-        list += L"<br><b>" + shownName(component) + L"</b>: ";
-        if (const Ks::IString alone = whySavedAlone(component); !alone.empty()) {
-            list += alone;
-            continue;
-        }
         const Ks::DesignState state = Ks::DesignStates::get()->of(*component);
-        list += Ks::Strings::sanitizeName(state.reason());
+        list += L"<br><b>" + shownName(component) + L"</b>: " + Ks::Strings::sanitizeName(state.reason());
         (component->isCloud() || state.isMissing() ? hasReplaceable : hasFiles) = true;
     }
     if (hasFiles)

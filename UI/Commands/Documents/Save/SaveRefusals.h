@@ -24,9 +24,6 @@ void tellWhySaveIsDisabled(const Ks::Document* document);
 
 /// The changed components that can't be saved now.
 std::vector<const Ks::Document*> unsavableComponents(const Ks::Document* document);
-/// Says that the component has to be saved by itself, since its next save converts it to a configured design.
-/// Empty for all others.
-Ks::IString whySavedAlone(const Ks::Document* component);
 /// Lists components that can't be saved, with the reasons and what helps. Save As of their assembly leaves
 /// them out.
 Ks::IString listOfUnsaved(const std::vector<const Ks::Document*>& components);

@@ -39,6 +39,8 @@ SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bo
 /// Returns false, with an error in the status, if the next version was given a name, but will be one of a
 /// configured design, which can't have it.
 bool checkNameOfVersion(const Ks::Document& document, ConfigurationState state, Ks::Status& status);
+/// Whether saving the design converts it to a configured one, or asks the user about that.
+bool isConfigurationPending(Ks::Document* document);
 
 /// Remembers that the user only looks at this design, which was opened from a file of another program. Until
 /// it changes, closing it asks nothing.

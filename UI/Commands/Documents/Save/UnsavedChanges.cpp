@@ -9,7 +9,6 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
-#include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
@@ -85,7 +84,7 @@ OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) 
 }
 
 OpCode save(Ks::Document* document, DocumentSession* session, bool offerDontSave) {
-    if (Ks::IConfigMemberUtil::get()->isConversionPending(document))
+    if (isConfigurationPending(document))
         return saveClosingDirtyDocument(document);
     if (isInProject(document) || (document->isOnDisk() && !document->isCloud()))
         return saveExistingDocToCloud(document, session);
@@ -363,7 +362,7 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
     const int answer = ask(box, dontSaveButton, work.lost);
     if (answer == saveButton) {
         automatic(box.isChecked());
-        if (!Ks::IConfigMemberUtil::get()->isConversionPending(document) && isInProject(document) &&
+        if (!isConfigurationPending(document) && isInProject(document) &&
             !queryLabelBeforeClosingSave(document))
             return OpCode::keepOpen;
         finishEditing(document);

@@ -1214,32 +1214,6 @@ TEST_F(LinkedDesignsTest, ATableWithoutColumnsIsKeptOnlyOnRequest) {
     }
 }
 
-TEST_F(LinkedDesignsTest, AComponentIsNotConvertedByASaveOfItsAssembly) {
-    Document* const rack = design("Rack");
-    const HString id = ToHString(rack->lineageId());
-    Document* const holder = design("Holder", {rack});
-    configure(rack);
-    activate(holder);
-    addBody(holder, L"Board", 2);
-    Ku::DialogScript::get()->add(L"editName", L"Copy");
-    click({L"SaveButton"});
-    for (const HString line :
-         {"Commands.Start CyclonSaveAsCommand", "Dashboard.SaveCmd text",
-          "Commands.Start CreateVersionCommand isAccepted int::1 milestoneName string::Released"})
-        EXPECT_THAT(ToHString(attempt(line).message), HasSubstr("Save it in its own tab first")) << line;
-    AutoSaveOptionsGroup::get()->performAutoSaveOnClose(true);
-    run("KuClientCommands.CloseDocumentCmd");
-    AutoSaveOptionsGroup::get()->performAutoSaveOnClose(false);
-    waitForUploads();
-    EXPECT_TRUE(rack->isDirty());
-    EXPECT_EQ(service.item(id)->tipVersion, 1);
-
-    activate(rack);
-    Ku::ScriptedAnswers::get()->add(L"OK");
-    save(rack);
-    EXPECT_TRUE(rack->isConfiguredDesign());
-}
-
 TEST_F(LinkedDesignsTest, EachVersionKeepsItsPartNumber) {
     Document* const block = design("Block");
     const HString id = ToHString(block->lineageId()), first = partNumber(Store::versionId(id, 1));
