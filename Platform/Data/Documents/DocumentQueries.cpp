@@ -3,11 +3,9 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
-#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Documents/OwnChanges.h"
 #include "Platform/Data/Documents/StepOrder.h"
 
 #include <unordered_set>
@@ -89,15 +87,10 @@ static std::vector<Document*> componentsToSave(Document* document) {
     return components;
 }
 
-/// Whether a replay has to leave the component's changes to the user, who has made them in its own tab.
-static bool isLeftToUser(const Document& component) {
-    return TranscriptMgr::get()->replaying() && !component.openedForReference() && hasOwnChanges(component);
-}
-
 std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable, bool asLatest) {
     std::vector<Document*> savable;
     for (Document* child : componentsToSave(document)) {
-        if ((!child->isDirty() && !isSavedAlong(child, savable)) || isLeftToUser(*child))
+        if (!child->isDirty() && !isSavedAlong(child, savable))
             continue;
         UnsavableReason reason = isDocumentSavable(child);
         if (reason == UnsavableReason::readOnly && !child->isReadOnly(ROType::markedReadOnly))

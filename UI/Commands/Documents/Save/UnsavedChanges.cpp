@@ -12,7 +12,6 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
-#include "Platform/Data/Documents/OwnChanges.h"
 #include "Platform/Data/Documents/StepOrder.h"
 #include "UI/Client/Dialogs/LabelDescriptionDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -104,13 +103,35 @@ Ks::IString withMessages(Ks::Document* document, Ks::IString question) {
 
 using Documents = std::vector<Ks::Document*>;
 
+/// The designs that the user has changed himself. A replay answers Don't Save only for changes that it has
+/// made.
+class OwnChanges : Ks::DocumentEventSite {
+public:
+    OwnChanges() { Ks::DocumentEventSource::get()->subscribe(this); }
+    bool contains(const Ks::Document* document) const { return ids_.contains(document->sessionWideID()); }
+
+private:
+    void documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) override { follow(event.document()); }
+    /// A recovered design is changed from the beginning.
+    void documentFullyOpened(Ks::DocumentEvent& event) override { follow(event.document()); }
+    void follow(const Ks::Document* document) {
+        if (!document->isDirty())
+            ids_.erase(document->sessionWideID());
+        else if (!Ks::TranscriptMgr::get()->replaying())
+            ids_.insert(document->sessionWideID());
+    }
+
+    std::set<std::uint32_t> ids_;
+};
+const OwnChanges ownChanges;
+
 /// For `noteOnlyLookedAt`: the numbers of changes, by the documents' ids in this session.
 std::map<std::uint32_t, std::uint64_t> lookedAt;
 
 /// Shows the question, or gives the answer for a replay.
 int ask(MessageBox& box, int dontSave, const Documents& lost) {
     const bool isOwn =
-        std::ranges::any_of(lost, [](const Ks::Document* document) { return Ks::hasOwnChanges(*document); });
+        std::ranges::any_of(lost, [](const Ks::Document* document) { return ownChanges.contains(document); });
     if (!isOwn && Ks::discardReplayedChanges.answered().value_or(false))
         return dontSave;
     // The recorded answers are about the changes in the recording.

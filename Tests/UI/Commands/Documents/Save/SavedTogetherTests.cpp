@@ -17,7 +17,6 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 
-#include <QtWidgets/QLabel>
 #include <QtWidgets/QListWidget>
 
 using namespace Ks;
@@ -1363,15 +1362,8 @@ TEST_F(SavedTogether, GivesItsNameToTheChosenVersionsAlsoInAReplay) {
         }
     };
     const auto script = Tests::newFolder() / "steps.txt";
-    // A replay saves only the components that it has changed itself.
-    const TextCommandFunction change("SavedTogetherTest", "Change", "Changes all designs", "",
-                                     [&](const auto&) {
-                                         changeAll();
-                                         return TextCommandResult();
-                                     });
-    ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
-    TranscriptMgr::get()->write(L"SavedTogetherTest.Change");
     changeAll();
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
     run("Test.Dialog milestone click");
     run("Test.Dialog milestoneName R1");
     Ku::DialogScript::get()->add(L"milestoneDocuments", [] {
@@ -1386,37 +1378,11 @@ TEST_F(SavedTogether, GivesItsNameToTheChosenVersionsAlsoInAReplay) {
     TranscriptMgr::get()->endRecording();
     expectNames(1);
 
+    changeAll();
     Status status;
     TranscriptMgr::get()->replay(script, status);
     EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
     expectNames(2);
-}
-
-TEST_F(SavedTogether, SavesWhatWasChangedInOtherTabsOnlyIfTheUserIsToldAndInNoReplay) {
-    addBody(pin, L"Rod", 2);
-    activate(top);
-    const auto script = Tests::newFolder() / "steps.txt";
-    FileUtil::writeFile(script,
-                        "Document.PartNumber T-1\n"
-                        "Commands.Start CyclonSaveCommand CyclonSaveLabel string::Replayed\n");
-    Status status;
-    TranscriptMgr::get()->replay(script, status);
-    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
-    waitForUploads();
-    EXPECT_EQ(service.item(topId)->tipVersion, 2);
-    EXPECT_EQ(service.item(pinId)->tipVersion, 1);
-    EXPECT_TRUE(pin->isDirty());
-
-    HString note;
-    Ku::DialogScript::get()->add(L"alsoSaved", [&] {
-        note = Ku::DialogScript::get()->current()->findChild<QLabel*>("alsoSaved")->text().toStdString();
-        return true;
-    });
-    run("Test.Dialog save click");
-    run("Commands.Start CyclonSaveCommand");
-    waitForUploads();
-    EXPECT_EQ(note, "This also saves your changes in: Pin");
-    EXPECT_EQ(service.item(pinId)->tipVersion, 2);
 }
 
 }  // namespace
