@@ -115,6 +115,11 @@ def description(w):
     return f"s{w.number()}"
 
 
+def shows_saved(w, design):
+    """Whether the design can be drawn or derived from: nothing in it has unsaved changes, also no configured design."""
+    return w.is_saved(design) and not any(each.changed and design.contains(each) for each in w.designs)
+
+
 def asks(w, design):
     """Whether the program asks about changes when the design closes. It can also save them by itself."""
     return w.unsaved(design) and (
@@ -293,7 +298,7 @@ def move_out_of_folder(w):
 def derive(w):
     if w.offline:
         raise Impossible
-    source = w.pick([each for each in w.insertable if w.is_saved(each)])
+    source = w.pick([each for each in w.insertable if shows_saved(w, each)])
     create(w)
     w.do("Store.Tree", f'Document.Derive "{source.name}"')
     w.active.parts = {0: (Derived(source), 0)}
@@ -304,7 +309,7 @@ def derive(w):
 
 @act(3)
 def draw(w):
-    source = w.pick([each for each in w.insertable if each.shows() and w.is_saved(each)])
+    source = w.pick([each for each in w.insertable if each.shows() and shows_saved(w, each)])
     if w.offline:
         raise Impossible
     show(w, source)
