@@ -34,6 +34,7 @@ static bool isAnswer(const Ks::IString& line) {
 
 Script::~Script() {
     Ks::PythonManager::get()->listener({});
+    Ks::PythonManager::get()->showLate({});
 }
 
 void Script::listen() {
@@ -46,6 +47,12 @@ void Script::start() {
         std::cout << Ks::ToHString(printed) << std::flush;
         if (outcome.isError())
             fail(outcome.toString());
+    });
+    // Only daemon threads outlive their script. The run has failed then, but not the line that runs
+    // meanwhile.
+    Ks::PythonManager::get()->showLate([this](const Ks::Status& failure) {
+        failed_ = true;
+        std::cerr << Ks::ToHString(failure.toString()) << std::endl;
     });
     // The program would end before them, and the next line may need what they do.
     Ks::PythonManager::get()->waitForThreads();
