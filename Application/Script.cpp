@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Dialogs/DialogScript.h"
@@ -249,6 +250,8 @@ void Script::waitForUploads() {
 void Script::leave() {
     waitForUploads();
     takeFailure();
+    // What no line has saved is lost, so no later run is asked about it.
+    Ks::AutoSaveController::get()->forgetUnrequested();
     Veltra::leave();
 }
 
