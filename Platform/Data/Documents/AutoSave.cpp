@@ -93,6 +93,7 @@ Status write(const Record& record) {
     node["lostVersion"] = info.isLostVersion;
     node["unchanged"] = info.isUnchanged;
     node["onlyViewed"] = info.isOnlyViewed;
+    node["changedInside"] = info.changedInside;
     node["converts"] = info.converts;
     node["movedFrom"] = info.movedFrom;
     for (const HString& save : info.movedSaves)
@@ -138,6 +139,7 @@ Record read(const fs::path& copy) {
              .isLostVersion = node["lostVersion"].asBool(),
              .isUnchanged = node["unchanged"].asBool(),
              .isOnlyViewed = node["onlyViewed"].asBool(),
+             .changedInside = node["changedInside"].asHString(),
              .converts = node["converts"].asHString(),
              .movedFrom = node["movedFrom"].asHString(),
              .movedSaves = std::move(movedSaves),
@@ -413,6 +415,7 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .isLostVersion = former.isLostVersion,
                        .isUnchanged = !document->isDirty(),
                        .isOnlyViewed = document->isDirty() && StepOrder::areOfView(*document),
+                       .changedInside = ToHString(StepOrder::lineageOfPlace(*document)),
                        .converts = former.converts,
                        .movedFrom = former.movedFrom,
                        .movedSaves = former.movedSaves,

@@ -36,6 +36,9 @@ struct AutoSavedFileInfo {
     bool isUnchanged = false;
     /// Whether the user had only hidden or shown something in the design.
     bool isOnlyViewed = false;
+    /// The lineage of the design inside which the user has made the changes by editing in place. Empty if he
+    /// has made them in the design's own tab.
+    HString changedInside{};
     /// For a configured design that its project has lost: the standard design that it had converted, and
     /// which the project has again.
     HString converts;
