@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Dialogs/DialogScript.h"
@@ -34,6 +35,7 @@ static bool isAnswer(const Ks::IString& line) {
 
 Script::~Script() {
     Ks::PythonManager::get()->listener({});
+    Ks::PythonManager::get()->showLate({});
 }
 
 void Script::listen() {
@@ -46,6 +48,12 @@ void Script::start() {
         std::cout << Ks::ToHString(printed) << std::flush;
         if (outcome.isError())
             fail(outcome.toString());
+    });
+    // Only daemon threads outlive their script. The run has failed then, but not the line that runs
+    // meanwhile.
+    Ks::PythonManager::get()->showLate([this](const Ks::Status& failure) {
+        failed_ = true;
+        std::cerr << Ks::ToHString(failure.toString()) << std::endl;
     });
     // The program would end before them, and the next line may need what they do.
     Ks::PythonManager::get()->waitForThreads();
@@ -242,6 +250,8 @@ void Script::waitForUploads() {
 void Script::leave() {
     waitForUploads();
     takeFailure();
+    // What no line has saved is lost, so no later run is asked about it.
+    Ks::AutoSaveController::get()->forgetUnrequested();
     Veltra::leave();
 }
 

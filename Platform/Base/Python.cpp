@@ -132,7 +132,17 @@ def call(command, *values, flags=(), **named):
 _former, _stopped = weakref.WeakSet(), weakref.WeakSet()
 
 def _threads():
-    return [thread for thread in threading.enumerate() if thread not in _former]
+    return [thread for thread in threading.enumerate()
+            if thread not in _former and thread is not threading.main_thread()]
+
+def _start(thread, start=threading.Thread.start):
+    """What a thread begins belongs to the same script, even if that has ended."""
+    for threads in _former, _stopped:
+        if threading.current_thread() in threads:
+            threads.add(thread)
+    start(thread)
+
+threading.Thread.start = _start
 
 def _stop_threads():
     _stopped.update(_threads())
@@ -154,13 +164,13 @@ def _thread_failed(failure):
     if not issubclass(failure.exc_type, SystemExit):
         import traceback
         raised = (failure.exc_type, failure.exc_value, failure.exc_traceback)
-        _kvn.fail(''.join(traceback.format_exception(*raised)).rstrip())
+        _kvn.fail(''.join(traceback.format_exception(*raised)).rstrip(), failure.thread in _former)
 
 threading.excepthook = _thread_failed
 
 def _begin(script):
     """Scripts can import the files beside them. Answers their folder, for _end."""
-    _former.update(threading.enumerate())
+    _former.update(_threads())
     folder = os.path.dirname(os.path.abspath(script)) if os.path.isfile(script) else ''
     if folder:
         sys.path.insert(0, folder)
@@ -473,17 +483,25 @@ PyObject* flush(PyObject*, PyObject*) {
     Py_RETURN_NONE;
 }
 
-/// Collects what threads raise while their script runs; null at other times. Use it only with Python's lock.
+/// Collects what the threads of the running script raise; null while no script runs. Use it only with
+/// Python's lock.
 Status* threadFailures = nullptr;
 
-/// Called on a thread of a script that an exception has ended.
-PyObject* failThread(PyObject*, PyObject* text) {
+/// Called on a thread that an exception has ended, with the exception's text and whether the thread belongs
+/// to a former script.
+PyObject* failThread(PyObject*, PyObject* arguments) {
+    PyObject* text = nullptr;
+    int isFormer = 0;
+    if (!PyArg_ParseTuple(arguments, "Op", &text, &isFormer))
+        return nullptr;
     const Status failure =
         StatusCode::makeError(L"A script's thread failed: " + ToIString(textOf(text)), "PYTHON");
-    if (threadFailures)
+    if (threadFailures && !isFormer) {
         *threadFailures += failure;
-    else
+    } else {
+        appLog(LogType::error, failure.toString());
         Application::get()->tasks()->add([failure] { PythonManager::get()->reportLate(failure); });
+    }
     Py_RETURN_NONE;
 }
 
@@ -525,10 +543,14 @@ PyObject* keep(PyObject*, PyObject* function) {
     return PyUnicode_FromFormat("function:%zu", number);
 }
 
-PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr},     {"form", formOf, METH_O, nullptr},
-                           {"keep", keep, METH_O, nullptr},       {"pause", pause, METH_VARARGS, nullptr},
-                           {"print", print, METH_O, nullptr},     {"flush", flush, METH_NOARGS, nullptr},
-                           {"fail", failThread, METH_O, nullptr}, {nullptr, nullptr, 0, nullptr}};
+PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr},
+                           {"form", formOf, METH_O, nullptr},
+                           {"keep", keep, METH_O, nullptr},
+                           {"pause", pause, METH_VARARGS, nullptr},
+                           {"print", print, METH_O, nullptr},
+                           {"flush", flush, METH_NOARGS, nullptr},
+                           {"fail", failThread, METH_VARARGS, nullptr},
+                           {nullptr, nullptr, 0, nullptr}};
 PyModuleDef nativeModule = {
     PyModuleDef_HEAD_INIT, "_kvn", nullptr, -1, functions, nullptr, nullptr, nullptr, nullptr};
 
@@ -806,10 +828,11 @@ void PythonManager::endWithin(std::chrono::seconds time) {
     lastMoment = std::chrono::steady_clock::now() + time;
 }
 
+bool PythonManager::isRunning() const {
+    return watched.has_value();
+}
+
 void PythonManager::reportLate(const Status& failure) const {
-    appLog(LogType::error, failure.toString());
-    Status ignored;
-    announce(failure, ignored);
     if (showLate_)
         showLate_(failure);
 }

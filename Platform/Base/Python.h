@@ -107,7 +107,9 @@ public:
     void beforeScripts(std::function<void()> prepare) { prepare_ = std::move(prepare); }
     /// From now on, a script ends only when its threads have ended, but for daemon threads.
     void waitForThreads() { waitsForThreads_ = true; }
+    bool isRunning() const;
     /// Called when a thread has failed after the end of its script, whose caller can't report that any more.
+    /// Another script may be running then, and must not fail for it.
     void showLate(std::function<void(const Status&)> show) { showLate_ = std::move(show); }
     void reportLate(const Status& failure) const;
     /// After this time, the running script ends, and so do the functions that the program calls before it

@@ -537,6 +537,46 @@ TEST(Execute, lets_no_python_script_take_the_work_with_it) {
     EXPECT_THAT(next.output, HasSubstr("new-1")) << next.errors;
 }
 
+TEST(Execute, leaves_only_the_recovery_copies_that_it_was_told_to_make) {
+    const auto data = Tests::newFolder();
+    std::filesystem::current_path(Tests::newFolder());
+    Ks::FileUtil::writeFile("fine.py", "print('fine')");
+    const QString open =
+        "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=My First Project/Lamp\"";
+    const QStringList change{open, "Document.PartNumber unsaved", "KuCommands.RunScriptCmd fine.py"};
+    Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Lamp"}, data);
+    // A question about a recovery copy would fail the second run.
+    for (int run = 0; run < 2; ++run) {
+        const auto outcome = Tests::execute(change, data);
+        EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    }
+    Tests::execute(change + QStringList("Commands.Start AutoSaveFilesCommand"), data);
+    // What was recovered, and not saved, can be recovered again.
+    for (int run = 0; run < 2; ++run)
+        EXPECT_THAT(Tests::execute({"AutoSave.RecoveryByName Lamp", "Document.PartNumber",
+                                    "KuCommands.RunScriptCmd fine.py"},
+                                   data)
+                        .output,
+                    HasSubstr("unsaved"));
+}
+
+TEST(Execute, blames_no_script_for_a_thread_of_another_one) {
+    std::filesystem::current_path(Tests::newFolder());
+    Ks::FileUtil::writeFile("first.py",
+                            "import kvn, threading\nkvn.go = threading.Event()\n"
+                            "def work():\n    kvn.go.wait()\n    raise ValueError('late')\n"
+                            "kvn.thread = threading.Thread(target=work, daemon=True)\nkvn.thread.start()");
+    Ks::FileUtil::writeFile("second.py",
+                            "import kvn\nkvn.go.set()\nkvn.thread.join()\n"
+                            "kvn.Document.Create('VeltraAssetType')");
+    const auto outcome = Tests::execute(
+        {"KuCommands.RunScriptCmd first.py", "KuCommands.RunScriptCmd second.py", "Asset.List"});
+    EXPECT_EQ(outcome.status, 1) << "the run has not done all its work";
+    EXPECT_THAT(outcome.errors, testing::AllOf(HasSubstr("first.py"), HasSubstr("ValueError: late"),
+                                               Not(HasSubstr("second.py"))));
+    EXPECT_THAT(outcome.output, HasSubstr("Untitled")) << "the lines after the second script still run";
+}
+
 TEST(Execute, keeps_what_it_prints_out_of_its_files) {
     const auto data = Tests::newFolder();
     QProcess shell;

@@ -93,6 +93,7 @@ Status write(const Record& record) {
     node["lostVersion"] = info.isLostVersion;
     node["unchanged"] = info.isUnchanged;
     node["onlyViewed"] = info.isOnlyViewed;
+    node["changedInside"] = info.changedInside;
     node["converts"] = info.converts;
     node["movedFrom"] = info.movedFrom;
     for (const HString& save : info.movedSaves)
@@ -138,6 +139,7 @@ Record read(const fs::path& copy) {
              .isLostVersion = node["lostVersion"].asBool(),
              .isUnchanged = node["unchanged"].asBool(),
              .isOnlyViewed = node["onlyViewed"].asBool(),
+             .changedInside = node["changedInside"].asHString(),
              .converts = node["converts"].asHString(),
              .movedFrom = node["movedFrom"].asHString(),
              .movedSaves = std::move(movedSaves),
@@ -323,6 +325,23 @@ void AutoSaveController::forgetNeedless() {
     }
 }
 
+void AutoSaveController::forgetUnrequested() {
+    if (remoteTermination())
+        return;
+    while (!inBackground_.empty())
+        awaitBackup(inBackground_.begin()->first);
+    // Copies that are recovered together are kept together.
+    std::set<IString> requested;
+    for (const auto& [document, copy] : own_) {
+        if (copy.isRequested)
+            requested.insert(copy.context);
+    }
+    for (const auto& [document, copy] : std::map(own_)) {
+        if (!requested.contains(copy.context))
+            forget(document);
+    }
+}
+
 /// A recovery copy that is being written.
 struct AutoSaveController::Backup {
     StrongRef<Document> document;
@@ -396,6 +415,7 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .isLostVersion = former.isLostVersion,
                        .isUnchanged = !document->isDirty(),
                        .isOnlyViewed = document->isDirty() && StepOrder::areOfView(*document),
+                       .changedInside = ToHString(StepOrder::lineageOfPlace(*document)),
                        .converts = former.converts,
                        .movedFrom = former.movedFrom,
                        .movedSaves = former.movedSaves,
@@ -436,7 +456,8 @@ bool AutoSaveController::endBackup(Backup& backup) {
         // If the document was changed meanwhile, it needs another copy.
         if (document->changeCount() == backup.changeCount)
             document->autoSaved();
-        own_[document] = {file, backup.record.info.contextFolderName, backup.changeCount};
+        own_[document] = {file, backup.record.info.contextFolderName, backup.changeCount,
+                          own_[document].isRequested};
         failing_.erase(document);
         cancelled_.erase(document);
     } else if (LongWork::wasCancelled(backup.status)) {
@@ -467,6 +488,17 @@ void AutoSaveController::awaitBackup(const Document* document) {
 bool AutoSaveController::forceCrashRecoveryBackup(Document* document) {
     if (!DocumentMgr::get()->isValid(document))
         return false;
+    const bool complete = backUpWithReferences(document);
+    std::vector<Document*> documents = Utility::getTopologicallySortedChildren(document);
+    documents.push_back(document);
+    for (const Document* const each : documents) {
+        if (const auto own = own_.find(each); own != own_.end())
+            own->second.isRequested = true;
+    }
+    return complete;
+}
+
+bool AutoSaveController::backUpWithReferences(Document* document) {
     bool complete = true;
     for (Document* const reference : Utility::getTopologicallySortedChildren(document)) {
         if (!isBackupDue(reference) || backUpNow(reference))
@@ -486,7 +518,7 @@ bool AutoSaveController::backUpAll(const std::function<void(Document*)>& done) {
     bool complete = true;
     for (Document* const document : DocumentMgr::get()->dirtyDocuments()) {
         Document* const top = topLevelOf(document);
-        if (!forceCrashRecoveryBackup(document) || !(isCopyUpToDate(top) || backUpNow(top)))
+        if (!backUpWithReferences(document) || !(isCopyUpToDate(top) || backUpNow(top)))
             complete = false;
         else if (done)
             done(document);
@@ -603,7 +635,7 @@ void AutoSaveController::claimAutoSave(const IString& file) {
 
 void AutoSaveController::autoSavedFileOpened(Document* document, const IString& file) {
     const Record record = read(toPath(file));
-    own_[document] = {file, record.info.contextFolderName};
+    own_[document] = {.file = file, .context = record.info.contextFolderName, .isRequested = true};
     if (!record.isReference)
         contexts_[document] = record.info.contextFolderName;
     document->base(record.info.base);

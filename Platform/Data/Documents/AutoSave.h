@@ -36,6 +36,9 @@ struct AutoSavedFileInfo {
     bool isUnchanged = false;
     /// Whether the user had only hidden or shown something in the design.
     bool isOnlyViewed = false;
+    /// The lineage of the design inside which the user has made the changes by editing in place. Empty if he
+    /// has made them in the design's own tab.
+    HString changedInside{};
     /// For a configured design that its project has lost: the standard design that it had converted, and
     /// which the project has again.
     HString converts;
@@ -112,7 +115,7 @@ public:
         return AutoSaveOptionsGroup::get()->performCrashRecovery();
     }
     /// Writes the document's recovery copy now, if it would lose changes, and those of its changed
-    /// references.
+    /// references. `forgetUnrequested` keeps these copies.
     bool forceCrashRecoveryBackup(Document* document);
     /// Writes the recovery copies of all changed documents, and returns whether each has one now. `done` is
     /// called for each document that has one.
@@ -120,6 +123,10 @@ public:
     /// Deletes the copies of open documents that would lose nothing any more, since changes that were undone
     /// must not come back after a crash.
     void forgetNeedless();
+    /// Deletes the copies of open documents that were only made in case of a crash. Called at the end of an
+    /// automated run, which gives up what it hasn't saved. Copies from which documents were recovered are
+    /// kept.
+    void forgetUnrequested();
     /// Writes the recovery copy on another thread, while the user can work. The copy contains the design as
     /// it was when this function was called.
     void backUpInBackground(Document* document);
@@ -181,6 +188,7 @@ private:
     void saveChanged();
     void scan();
     bool backUpNow(Document* document);
+    bool backUpWithReferences(Document* document);
     struct Backup;
     std::shared_ptr<Backup> beginBackup(Document* document);
     bool endBackup(Backup& backup);
@@ -212,6 +220,8 @@ private:
         /// The change count of the document when the copy was written. Empty for a copy from which the
         /// document was recovered.
         std::optional<std::uint64_t> changeCount{};
+        /// Whether somebody has requested this copy, or the document was recovered from it.
+        bool isRequested = false;
     };
     std::map<const Document*, Copy> own_;
     std::map<const Document*, IString> contexts_;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Platform/Base/Text.h"
+
 namespace Ks {
 
 class Document;
@@ -16,8 +18,14 @@ Document& documentOf(const Transaction& step);
 /// Whether the user has made this step in the design's tab, also by editing a component in place. Steps
 /// before the last `end` don't count.
 bool isReachedFrom(const Document& design, const Transaction& step);
-/// Whether the design has unsaved changes that the user has made by editing it in place inside the other one.
-bool isChangedInside(const Document& design, const Document& other);
+/// The open design that shows this one, and inside which the user has made unsaved changes to it by editing
+/// it in place. Null if there is none.
+Document* placeOfChanges(const Document& design);
+/// The lineage of that design, which may be closed after a crash. Empty if there is none.
+IString lineageOfPlace(const Document& design);
+/// Has to be called for a document that was opened with unsaved changes, since these have no steps. The user
+/// had made them inside the design with this lineage.
+void recoverPlace(const Document& design, const IString& lineage);
 /// Has to be called when the user has brought components of the design up to date. All designs follow the
 /// newest versions, so Undo can't bring the former ones back, and mustn't take back an earlier step in this
 /// tab instead. What was changed by editing this design in place can still be undone where that was done.

@@ -47,6 +47,7 @@ public:
         if (!document_.isDirty()) {
             savedAt_ = viewSavedAt_ = lastStep();
             viewIsRecovered_ = false;
+            recoveredPlace_.clear();
         } else if (document_.changeCount() != explained_) {
             savedAt_.reset();  // undo can't reverse a change without a step
         }
@@ -101,6 +102,9 @@ public:
     /// Whether undoing the steps since the last save would bring back the saved state.
     bool isExplained() const { return savedAt_ && document_.changeCount() == explained_; }
     bool isUnsaved(const Step& step) const { return !savedAt_ || step.id() > *savedAt_; }
+    /// As `StepOrder::lineageOfPlace`, for the changes with which the document was opened.
+    const IString& recoveredPlace() const { return recoveredPlace_; }
+    void recoveredPlace(const IString& lineage) { recoveredPlace_ = lineage; }
     int viewSavedAt() const { return viewSavedAt_; }
     void viewSavedAt(int step) { viewSavedAt_ = step; }
 
@@ -122,6 +126,7 @@ private:
     /// The change count that the document has if it was changed only in steps, which undo can reverse.
     std::uint64_t explained_ = 0;
     bool wasDirty_ = false, viewIsRecovered_ = false;
+    IString recoveredPlace_;
 };
 
 }  // namespace
@@ -430,7 +435,8 @@ bool StepOrder::isReachedFrom(const Document& design, const Transaction& step) {
     return known.place.get() == &design || (&documentOf(step) == &design && !known.isEnded);
 }
 
-bool StepOrder::isChangedInside(const Document& design, const Document& other) {
+/// Whether the design has unsaved changes that the user has made by editing it in place inside the other one.
+static bool isChangedInside(const Document& design, const Document& other) {
     const History& history = History::of(design.transactionMgr());
     const auto hasStep = [&](const Changes& steps, bool isUnsaved) {
         return std::ranges::any_of(steps, [&](const auto& change) {
@@ -438,9 +444,30 @@ bool StepOrder::isChangedInside(const Document& design, const Document& other) {
             return step.place.get() == &other && history.isUnsaved(step) == isUnsaved;
         });
     };
-    // To undo a saved step is a change, too.
+    // To undo a saved step is a change, too. Changes with which the design was opened have no steps.
     return design.isDirty() &&
-           (hasStep(history.doneChanges(), true) || hasStep(history.undoneChanges(), false));
+           (hasStep(history.doneChanges(), true) || hasStep(history.undoneChanges(), false) ||
+            history.recoveredPlace() == other.lineageId());
+}
+
+Document* StepOrder::placeOfChanges(const Document& design) {
+    Document* place = nullptr;
+    for (Document* const open : DocumentMgr::get()->openDocuments()) {
+        if (open != &design && isChangedInside(design, *open) &&
+            std::ranges::count(Utility::getTopologicallySortedChildren(open, false), &design) &&
+            (!place || design.contextDocumentForRWOpen().get() == open))
+            place = open;
+    }
+    return place;
+}
+
+IString StepOrder::lineageOfPlace(const Document& design) {
+    const Document* const place = placeOfChanges(design);
+    return place ? place->lineageId() : History::of(design.transactionMgr()).recoveredPlace();
+}
+
+void StepOrder::recoverPlace(const Document& design, const IString& lineage) {
+    History::of(design.transactionMgr()).recoveredPlace(lineage);
 }
 
 void StepOrder::end(const Document& design) {

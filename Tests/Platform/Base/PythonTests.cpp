@@ -176,14 +176,20 @@ TEST(Python, WhatAThreadRaisesFailsItsScriptAndIsShownAfterItsEnd) {
     Ks::PythonManager::get()->showLate([&](const Ks::Status& failure) { late += failure; });
     script(
         "import kvn, threading\nkvn.go = threading.Event()\n"
-        "def work():\n    kvn.go.wait()\n    kvn.PythonTest.Fail()\n"
-        "threading.Thread(target=work).start()\n"
+        "def begin():\n"
+        "    kvn.go.wait()\n"
+        "    inner = threading.Thread(target=kvn.PythonTest.Fail)\n"
+        "    inner.start()\n    inner.join()\n    raise ValueError('in the outer thread')\n"
+        "kvn.outer = threading.Thread(target=begin)\nkvn.outer.start()\n"
         "threading.Thread(target=exit).start()",
         after);
     EXPECT_TRUE(after.isOk()) << Ks::ToHString(after.toString());
-    script("import kvn\nkvn.go.set()", after);
-    Tests::waitUntil([&] { return late.isError(); });
-    EXPECT_THAT(Ks::ToHString(late.toString()), testing::HasSubstr("CommandError: It does not work today."));
+    // The next script is not to blame, even if it runs when the threads fail.
+    script("import kvn\nkvn.go.set()\nkvn.outer.join()", after);
+    EXPECT_TRUE(after.isOk()) << Ks::ToHString(after.toString());
+    Ks::Application::get()->runPending();
+    for (const char* raised : {"CommandError: It does not work today.", "ValueError: in the outer thread"})
+        EXPECT_THAT(Ks::ToHString(late.toString()), testing::HasSubstr(raised));
     Ks::PythonManager::get()->showLate({});
 }
 

@@ -36,7 +36,19 @@ void report(const Ks::Status& failure) {
     Ks::TextCommandMgr::get()->fail(failure.toString());
 }
 
-const Ks::Initializer reportLate([] { Ks::PythonManager::get()->showLate(report); });
+/// Waits until no script and no recording runs, since these would fail with an error message that isn't
+/// theirs.
+void reportLate(const Ks::Status& failure) {
+    const auto show = [failure] {
+        if (Ks::PythonManager::get()->isRunning() || Ks::TranscriptMgr::get()->replaying())
+            return false;
+        MessageBox::error(Ks::Strings::sanitizeName(failure.toString()));
+        return true;
+    };
+    Ks::Application::get()->tasks()->add(Ks::LambdaTask::make(show, "ReportLateFailure"));
+}
+
+const Ks::Initializer hearLateFailures([] { Ks::PythonManager::get()->showLate(reportLate); });
 
 void runScript(const Ks::IString& path) {
     const Ks::UnrecordedSteps unrecorded;

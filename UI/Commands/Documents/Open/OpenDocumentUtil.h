@@ -112,6 +112,8 @@ Ks::Document* openRecoveryFile(const Ks::AutoSavedFileInfo& copy, Ks::Status& st
 /// Returns a sentence that names the components whose unsaved changes are deleted together with these copies,
 /// as rich text. Empty if there are none.
 Ks::IString componentsDeletedWith(const std::vector<Ks::AutoSavedFileInfo>& copies);
+/// Returns a text that is the same for all recovery copies of one design.
+Ks::IString designOf(const Ks::AutoSavedFileInfo& copy);
 /// Opens several recovery copies one after the other, until the user cancels. Each design is opened only
 /// once, from the newest copy that can be opened. Older copies stay in the list. Returns false when a copy
 /// could not be opened.

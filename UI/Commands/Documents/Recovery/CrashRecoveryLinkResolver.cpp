@@ -77,6 +77,7 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
         StepOrder::recoverView(*document);
     else if (!hasBase || !copy.isUnchanged)
         document->markDirty(true);
+    StepOrder::recoverPlace(*document, ToIString(copy.changedInside));
 }
 
 CrashRecoveryLinkResolver::CrashRecoveryLinkResolver(Copies copies) : copies_(std::move(copies)) {

@@ -247,18 +247,6 @@ bool isUsable(const Ks::IString& path) {
     return std::filesystem::exists(Ks::toPath(path), ignored) && (!isInCache(path) || cloudFileOf(path));
 }
 
-/// Returns a text that is the same for all recovery copies of one design: its lineage. This also works while
-/// the design's file is missing in the cache. For a file outside the projects it is the path, since the file
-/// can have the lineage of the design that it was exported from.
-Ks::IString designOf(const Ks::AutoSavedFileInfo& copy) {
-    // An earlier version counts as a design of its own, since it can be open beside the newest one.
-    if (Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(copy.oriSourceFile)))
-        return copy.oriSourceFile;
-    if (isUsable(copy.oriSourceFile) && !isInCache(copy.oriSourceFile))
-        return copy.oriSourceFile;
-    return copy.lineageID.empty() ? copy.autoSavedFile : Ks::ToIString(copy.lineageID);
-}
-
 /// Returns the path of the copy's original file, and downloads the file again if it has left the cache. Empty
 /// when the file isn't available.
 Ks::IString originalOf(const Ks::AutoSavedFileInfo& copy) {
@@ -602,6 +590,17 @@ private:
 [[maybe_unused]] const auto* const componentRecovery = new ComponentRecovery;
 
 }  // namespace
+
+/// Usually returns the lineage, since the design's file can be missing in the cache. For a file outside the
+/// projects it is the path, since the file can have the lineage of the design that it was exported from.
+Ks::IString designOf(const Ks::AutoSavedFileInfo& copy) {
+    // An earlier version counts as a design of its own, since it can be open beside the newest one.
+    if (Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(copy.oriSourceFile)))
+        return copy.oriSourceFile;
+    if (isUsable(copy.oriSourceFile) && !isInCache(copy.oriSourceFile))
+        return copy.oriSourceFile;
+    return copy.lineageID.empty() ? copy.autoSavedFile : Ks::ToIString(copy.lineageID);
+}
 
 Ks::IString componentsDeletedWith(const std::vector<Ks::AutoSavedFileInfo>& copies) {
     std::set<Ks::IString> names;

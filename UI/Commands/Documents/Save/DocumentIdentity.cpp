@@ -51,13 +51,8 @@ void DocumentIdentity::giveUpRefusedSaves() const {
 }
 
 void DocumentIdentity::keepForHolders() {
-    for (Ks::Document* const open : Ks::DocumentMgr::get()->openDocuments()) {
-        if (open != document_.get() && Ks::StepOrder::isChangedInside(*document_, *open) &&
-            std::ranges::count(Ks::Utility::getTopologicallySortedChildren(open, false), document_.get()) &&
-            (!changedInside_ || document_->contextDocumentForRWOpen().get() == open))
-            changedInside_ = open;
-    }
-    if (!changedInside_ || !onDisk_ || isRecovered_ ||
+    changedInside_ = Ks::StepOrder::placeOfChanges(*document_);
+    if (!changedInside_ || !onDisk_ ||
         Ks::Utility::isDocumentSavable(document_.get()) != Ks::Utility::UnsavableReason::none)
         return;
     changes_ = std::make_unique<Ks::TemporaryFile>(Ks::ToHString(document_->documentType()->extension()));
@@ -87,6 +82,7 @@ Ks::StrongRef<Ks::Document> DocumentIdentity::openChanged() const {
     original->isNoUI(true);
     original->openedForReference(true);
     original->contextDocumentForRWOpen(changedInside_);
+    original->isRecoveredFile(isRecovered_);
     // These were saved with the copy.
     for (const auto& [name, component] : newComponents_) {
         if (const auto link = original->linkMgr()->linkInfo(name))
@@ -98,6 +94,8 @@ Ks::StrongRef<Ks::Document> DocumentIdentity::openChanged() const {
     Ks::DocumentEventSource::get()->fireDocumentHalfOpened(event);
     original->linkMgr()->resolve(ignored);
     original->markChange();
+    if (changedInside_)
+        Ks::StepOrder::recoverPlace(*original, changedInside_->lineageId());
     return original;
 }
 

@@ -19,6 +19,7 @@
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/SaveTexts.h"
 #include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
 #include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
@@ -178,6 +179,23 @@ static void applyChoices(Ks::Document* document, const CloudPlace& place) {
     Ks::DocumentEventSource::get()->fireDocumentSaveAs(event);
 }
 
+/// Saves the next version of a new design that an add-in or a script has saved while the user chose a place
+/// for it. Otherwise the project would have the design twice.
+static OpCode saveAgain(Ks::Document* document, SaveOptions options, Ks::Status& status) {
+    MessageManager::get()->addMessage(Message::make(
+        localizedString(
+            "SavedMeanwhile",
+            "The design was saved as %1% while you chose a name and a place for it. What you save is "
+            "the next version of %1%.",
+            Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*document))),
+        L"SavedMeanwhile", MessageBox::informationIcon));
+    options.kind = DocumentUtils::SaveKind::nextVersion;
+    // The user has answered a dialog already, which doesn't ask for a description.
+    if (options.description.empty())
+        options.description = DocumentUtils::defaultDescription;
+    return DocumentUtils::saveDocument(document, status, options);
+}
+
 OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, bool offerDontSave,
                             Ks::Status& status) {
     if (!document || !document->activeAsset()) {
@@ -185,6 +203,7 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
         return OpCode::keepOpen;
     }
     const bool isCopy = options.kind == DocumentUtils::SaveKind::asNewItem;
+    const bool wasOnDisk = document->isOnDisk();
     const bool interactive = options.dialogs && !Ks::Test::TestMgr::testContext() &&
                              !Ks::ApplicationOptions::isNoInteractiveUser();
     const SaveConfiguration configuration =
@@ -219,6 +238,8 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
         options.context && options.context->hasArgument(argumentName("skipCheckForCIP"));
     if (!skipsLocationCheck && !checkIfProperLocationSetForCIP(document, projectId, place.folder))
         return OpCode::keepOpen;
+    if (!wasOnDisk && document->isOnDisk())
+        return saveAgain(document, options, status);
 
     const DocumentIdentity before(document);
     MovedComponents components(*document);

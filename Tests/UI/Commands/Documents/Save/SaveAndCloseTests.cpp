@@ -54,6 +54,28 @@ TEST_F(SavesInProjects, ThatFailForANewItemLeaveADesignThatCanBeSaved) {
     EXPECT_THAT(names(home), testing::ElementsAre("Lamp"));
 }
 
+TEST_F(SavesInProjects, MakeOneItemAlsoIfAScriptSavesTheDesignWhileTheDialogIsOpen) {
+    for (const char* const command : {"CyclonSaveCommand", "CyclonSaveAsCommand", "CloseDocumentCommand"}) {
+        SCOPED_TRACE(command);
+        const std::string name = command;
+        Ks::Document* const lamp = newDesign(L"Lamp");
+        change(lamp);
+        if (name.starts_with("Close"))
+            Ku::ScriptedAnswers::get()->add(L"Save");
+        Ku::DialogScript::get()->add(L"script", [&] {
+            run("Dashboard.SaveCmd Scripted " + name);
+            change(lamp);
+            return true;
+        });
+        run("Test.Dialog editName Users");
+        click({L"SaveButton"});
+        run("Commands.Start " + name);
+        waitForUploads();
+        EXPECT_FALSE(std::ranges::count(names(home), "Users"));
+        EXPECT_EQ(item(name, home).tipVersion, 2);
+    }
+}
+
 TEST_F(UnsavedChanges, AreNotSavedInTheFormerPlaceOfAFolderOrDiskThatHasGone) {
     const std::filesystem::path folder = file.parent_path();
     std::filesystem::rename(folder, folder.string() + " final");

@@ -285,6 +285,44 @@ TEST_F(SavedTogether, UndoTakesBackNoOlderStepAfterAChangedComponentWasSavedAsAn
     }
 }
 
+TEST_F(SavedTogether, ARecoveredAssemblyKeepsOnlyWhatWasChangedInItWhenTheComponentIsSavedAsAnotherDesign) {
+    auto* const recovery = AutoSaveController::get();
+    for (const bool isInPlace : {true, false}) {
+        SCOPED_TRACE(isInPlace ? "changed in the assembly" : "changed in its own tab");
+        closeAll();
+        Document* const assembly = open(topId);
+        Document* const part = open(pinId);
+        const auto before = root(part)->bodies().size();
+        activate(assembly);
+        addBody(assembly, L"Rail", 1);
+        Status status;
+        if (isInPlace)
+            EIPMgr::get()->startEditInPlace(assembly, ObjectPath(root(assembly)->instances().back()), status);
+        addBody(part, L"Rod", 2);
+        if (isInPlace)
+            EIPMgr::get()->endEditInPlace(assembly);
+        EXPECT_TRUE(recovery->backUpAll());
+        recovery->remoteTermination(true);
+        closeAll();
+        recovery->remoteTermination(false);
+
+        run("AutoSave.RecoveryByName Top");
+        Document* const recovered = shown();
+        // The second copy is made from what the first one has left in the assembly.
+        for (const bool isFirst : {true, false}) {
+            const HString copy = "Copy "s + (isInPlace ? "1" : "2") + (isFirst ? "" : " b");
+            activate(open(pinId));
+            run("Test.Dialog editName \"" + copy + "\"");
+            click({L"SaveButton"});
+            run("Commands.Start CyclonSaveAsCommand");
+            EXPECT_EQ(ToHString(shown()->documentName()), copy);
+            EXPECT_EQ(root(shown())->bodies().size(), before + (isInPlace || isFirst));
+        }
+        save(recovered);
+        EXPECT_EQ(std::size_t(bodies(pinId)), before + isInPlace);
+    }
+}
+
 TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveDuringAnUploadWithoutChanges) {
     run("Store.Answers slow 60000 upload");
     changeInPlace(pin);

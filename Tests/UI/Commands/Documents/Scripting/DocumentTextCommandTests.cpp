@@ -442,6 +442,29 @@ TEST_F(DocumentScripts, BringBackWhatACrashHasLeft) {
     EXPECT_TRUE(recovered->path().empty());
 }
 
+TEST_F(DocumentScripts, RecoverNoneOfTwoDesignsWithTheSameNameUnlessTheySayWhich) {
+    auto* const autoSave = Ks::AutoSaveController::get();
+    std::vector<Ks::IString> copies;
+    for (const wchar_t* const number : {L"1", L"2"}) {
+        run(L"Document.Create VeltraAssetType");
+        run(L"Document.Rename Lamp");
+        run(Ks::IString(L"Document.PartNumber ") + number);
+        Ks::Document* const lamp = Ks::DocumentMgr::get()->currentDocument();
+        ASSERT_TRUE(autoSave->forceCrashRecoveryBackup(lamp));
+        copies.push_back(autoSave->getAutoSavedFile(lamp));
+        autoSave->remoteTermination(true);
+        lamp->close();
+        autoSave->remoteTermination(false);
+    }
+    const auto refused = tryRun(L"AutoSave.RecoveryByName Lamp");
+    EXPECT_EQ(refused.code, 1);
+    for (const Ks::IString& copy : copies) {
+        EXPECT_THAT(Ks::ToHString(refused.message), testing::HasSubstr(Ks::ToHString(copy)));
+        run(L"AutoSave.RecoveryByName " + Ks::Strings::quote(copy));
+        EXPECT_EQ(run(L"Document.PartNumber"), copy == copies[0] ? "1" : "2");
+    }
+}
+
 TEST_F(DocumentScripts, AreCalledFromPython) {
     const auto script = folder / "script.py";
     Ks::FileUtil::writeFile(script,
