@@ -13,6 +13,7 @@
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LostVersions.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
@@ -95,14 +96,14 @@ public:
         const bool isInProject = CloudService::lastSaveOf(versionUrn).isInProject();
         const auto item = service().item(lineageOfVersion(versionUrn));
         const auto version = service().version(versionUrn);
-        if (!item || !version || item->trashed || service().role(item->folderId) == Role::none) {
+        if (!item || !version || MissingXRefUtil::isInTrash(*item) ||
+            service().role(item->folderId) == Role::none) {
             status_ = gone();
             return;
         }
         const HString lineage = lineageOfCopy(item->id);
         const auto sibling = successors_.contains(item->id) ? findCopy(lineage) : copies_.end();
-        if (successors_.contains(item->id) &&
-            (!shown || sibling == copies_.end() || copiesByUrn_.contains(versionUrn)))
+        if (successors_.contains(item->id) && (!shown || copiesByUrn_.contains(versionUrn)))
             return;
         addSuccessor(versionUrn, lineage);
         if ((!isInProject || unsaved_.contains(item->id) || changesElsewhere_.isLackedBy(versionUrn)) &&
@@ -110,7 +111,11 @@ public:
             withoutLastSave_.insert(item->name);
         NewVersion copy;
         copy.itemId = lineage;
-        copy.name = sibling != copies_.end() ? sibling->version.name : name.empty() ? item->name : name;
+        // A configuration has another name than the design had before it was converted.
+        copy.name = sibling != copies_.end()                ? sibling->version.name
+                    : !name.empty()                         ? name
+                    : isConfigurationFolder(item->folderId) ? version->name
+                                                            : item->name;
         copy.extension = item->extension;
         copy.mimeType = item->mimeType;
         copy.description = version->description;
@@ -172,19 +177,27 @@ public:
     }
 
     /// Adds the other versions in which the copied designs show each other, for example where the user has
-    /// chosen one. Without them, copies would still refer to originals.
+    /// chosen one, and the configurations that have left the tables of copied designs. Without them, copies
+    /// would still refer to originals.
     void addShownVersions() {
         std::vector<EarlierVersions::ShownDesign> designs;
         for (const Copy& copy : copies_)
             designs.push_back({.urn = copy.versionUrn, .below = copy.composition});
         EarlierVersions::visitShown(designs, [&](const Reference& reference, const auto& shown) {
-            const HString version = CopySummary::copiedVersion(shown.urn);
-            if (reference.kind != "XREF" || !successors_.contains(lineageOf(version)) ||
-                !service().version(version))
+            const bool isComponent = reference.kind == "XREF";
+            const auto item = service().item(reference.toItemId);
+            if (!item || (!copiedDesignOf(*item) && !(isComponent && successors_.contains(item->id))))
+                return HString();
+            // Drawings and derived designs can use the newest version instead, see `successor`.
+            const auto needed = isComponent || copiesByUrn_.contains(shown.urn)
+                                    ? shown
+                                    : EarlierVersions::ShownDesign{.urn = item->id};
+            const HString version = CopySummary::copiedVersion(needed.urn);
+            if (!service().version(version))
                 return HString();
             if (!copiesByUrn_.contains(version))
-                addItem(version, destination, {}, {}, shown);
-            return version;
+                addItem(version, destination, {}, {}, needed);
+            return isComponent ? version : HString();
         });
     }
 
@@ -196,6 +209,7 @@ public:
 
     Status run() {
         std::list<DesignVersion> versions;
+        placeFormerVersions();
         chooseNames();
         // The versions of a design are stored in their order, and the last ones of all designs together.
         std::ranges::stable_sort(copies_, std::greater(),
@@ -270,6 +284,27 @@ private:
         HString versionUrn, contentUrn;
         bool isNewest = true;
     };
+
+    /// Returns the copied versions of the configured design that has this configuration. Null if it isn't
+    /// copied, and for any other design.
+    const std::vector<Successor>* copiedDesignOf(const Item& item) const {
+        const auto design = successors_.find(designOfConfigurations(item.folderId));
+        return design == successors_.end() ? nullptr : &design->second;
+    }
+
+    /// If a design was converted into a configured one, its former versions are those of a configuration. So
+    /// are their copies, unless the configured design isn't copied.
+    void placeFormerVersions() {
+        for (Copy& copy : copies_) {
+            const auto* const design = copiedDesignOf(copy.item);
+            if (!design)
+                continue;
+            const HString lineage = lineageOfVersion(design->back().versionUrn);
+            copy.folder = folders_.size();
+            copy.version.name = copy.item.name;
+            folders_.push_back({configurationFolderId(lineage), {}, findCopy(lineage)->folder});
+        }
+    }
 
     /// Chooses free names for the copies. The service would do the same when it stores them, but the copied
     /// assemblies contain the names of their components, so these are needed earlier.
@@ -440,9 +475,12 @@ private:
         return LongWork::wasCancelled(status) ? status : Status();
     }
 
-    /// How many later versions of the same design are copied, too.
+    /// How many later versions of the same design are copied, too. Those of a configured design are later
+    /// than the versions from before it was converted.
     std::size_t laterVersions(const Copy& copy) const {
-        return successors_.at(copy.item.id).size() - numberOfVersion(copiesByUrn_.at(copy.versionUrn));
+        const auto* const design = copiedDesignOf(copy.item);
+        return successors_.at(copy.item.id).size() - numberOfVersion(copiesByUrn_.at(copy.versionUrn)) +
+               (design ? design->size() : 0);
     }
 
     /// Returns the first version of a copy.
@@ -470,8 +508,8 @@ private:
 
     Status store(std::list<DesignVersion>& versions) {
         Status status;
-        for (NewFolder& folder : folders_) {
-            if (status.isOk() && folder.id.empty())
+        for (NewFolder& folder : folders_ | std::views::drop(1)) {
+            if (status.isOk())
                 status = create(folder);
         }
         for (auto copy = copies_.begin(); DesignVersion & version : versions) {
@@ -488,6 +526,8 @@ private:
 
     Status create(NewFolder& folder) const {
         const HString& parent = folders_[folder.parent].id;
+        if (isConfigurationFolder(folder.id))
+            return service().keepConfigurationsIn(designOfConfigurations(folder.id), parent);
         Store::Folder made;
         Status status = service().createFolder(parent, folder.name, made);
         for (int number = 2; status.matchingError("NAME_TAKEN"); ++number)

@@ -38,7 +38,7 @@ void CopySummary::generateDesignCopySummaryData() {
             hasECadFile = true;
         } else if (project->kind == "library") {
             libraryCount += isFirst;
-        } else if (project->id != design->projectId || isConfigurationFolder(item->folderId)) {
+        } else if (project->id != design->projectId) {
             otherProjectCount += isFirst;
         } else {
             if (isFirst) {
@@ -55,10 +55,9 @@ void CopySummary::generateDesignCopySummaryData() {
 }
 
 HString CopySummary::copiedVersion(const HString& urn) {
-    const HString configured = configuredVersionOf(urn);
-    const HString copied = configured.empty() ? urn : configured;
-    const auto newest = isVersionId(copied) ? std::nullopt : LocalService::get()->item(copied);
-    return newest ? newest->tipVersionId() : copied;
+    const auto newest = isVersionId(urn) ? std::nullopt : LocalService::get()->item(urn);
+    const HString version = newest ? newest->tipVersionId() : urn, configured = configuredVersionOf(version);
+    return configured.empty() ? version : configured;
 }
 
 void CopySummary::generateDrawingCopySummaryData() {

@@ -16,7 +16,7 @@ public:
     /// Finds the components at all levels, and the sources of derived geometry.
     void generateDesignCopySummaryData();
     /// Returns the version that is copied for a component, which can be shown as a lineage. A configuration
-    /// is copied with its configured design.
+    /// is copied with its configured design, as it was when the configuration was stored.
     static HString copiedVersion(const HString& urn);
     /// The versions that are copied, one for each component. If the design shows a component in further
     /// versions, the copy gets those, too.
@@ -28,7 +28,7 @@ public:
     /// newer ones.
     int outOfDateXrefCount = 0;
     /// The numbers of components that aren't copied, so that the copy uses the same ones: parts of libraries,
-    /// and components that belong to other projects or to configured designs.
+    /// and components that belong to other projects.
     int libraryCount = 0, otherProjectCount = 0;
     int reuseCount() const { return libraryCount + otherProjectCount; }
     int unresolvedCount = 0, derivesCount = 0;

@@ -57,15 +57,12 @@ HString shownConfiguration(const HString& urn) {
     return shown == members.end() ? urn : shown->second.id;
 }
 
-HString configuredVersionOf(const HString& memberUrn) {
-    const auto item = service().item(lineageOf(memberUrn));
-    const auto design = item ? service().item(configuredDesignOf(item->folderId)) : std::nullopt;
-    if (!design)
+HString configuredVersionOf(const HString& memberVersionUrn) {
+    const auto member = service().version(memberVersionUrn);
+    const auto item = member ? service().item(member->itemId) : std::nullopt;
+    if (!item)
         return {};
-    const auto member = service().version(memberUrn);
-    if (!member)
-        return item->trashed ? HString() : design->tipVersionId();
-    for (const Version& version : service().versions(design->id)) {
+    for (const Version& version : service().versions(configuredDesignOf(item->folderId))) {
         if (version.created == member->created)
             return version.id;
     }

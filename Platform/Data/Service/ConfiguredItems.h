@@ -52,11 +52,11 @@ std::map<HString, Item> configurationsOf(const HString& designId);
 /// their rows. Some of these rows may have left the table since.
 std::map<HString, Version> configurationsIn(const HString& designVersionUrn);
 /// Returns the version of the member that a configured design shows, which is that of its active row. For any
-/// other design, returns `urn`. Like below, this is a version, or a lineage for the newest one.
+/// other design, returns `urn`. This is a version, or a lineage for the newest one.
 HString shownConfiguration(const HString& urn);
-/// Returns the version of the configured design that has this member. Empty for a row that has left the
-/// table, and for any other design.
-HString configuredVersionOf(const HString& memberUrn);
+/// Returns the version of the configured design with which this version of a member was stored. Empty for any
+/// other design, and for a version from before the member's design was converted.
+HString configuredVersionOf(const HString& memberVersionUrn);
 /// The id of the configured design whose members are in a folder. Empty for any other folder, and when the
 /// design doesn't exist or is in the trash.
 HString configuredDesignOf(const HString& folderId);

@@ -148,8 +148,8 @@ QTCopyDocumentDialog::QTCopyDocumentDialog(const Ks::JSONNode& request, const Ks
     m_reused = addSection(column, "reuseSummaryButton");
     m_libraryRow =
         m_reused.addRow(localizedQString("DeepCopyDialog_librayComponent", "Library components: "));
-    m_otherProjectsRow = m_reused.addRow(
-        localizedQString("DeepCopyDialog_OtherProjects", "Of other projects or configured designs: "));
+    m_otherProjectsRow =
+        m_reused.addRow(localizedQString("DeepCopyDialog_OtherProjects", "Of other projects: "));
     m_leftOut = addSection(column, "cannotCopyButton");
     m_inaccessibleRow = m_leftOut.addRow(
         localizedQString("DeepCopyDialog_ComponentsNotAccessible", "Documents not accessible: "));
