@@ -363,24 +363,44 @@ def new_configured_design(w):
     design.done = []
 
 
-@act(1)
+@act(2)
 def convert(w):
     """Adds configurations to a design, which begins anew with its next save."""
     def marks(design):
-        return [what.name for what, _ in design.parts.values() if isinstance(what, Mark)]
+        return [number for number, (what, _) in design.parts.items() if isinstance(what, Mark)]
 
     if w.offline:
         raise Impossible
     design = change(w, lambda each: each.versions and not each.is_configured and not each.is_overtaken and marks(each)
                     and w.saved_with(each) == {each} and not any(tab.contains(each) for tab in w.tabs))
-    text = description(w)
-    w.do("Store.Tree", "Configurations.Add Row", f"Configurations.Show Row {w.pick(marks(design))}:1 on",
-         "Test.Answer OK", f"Dashboard.SaveCmd {text}")
+    whole, number = design.parts, w.pick(marks(design))
+    mark = whole[number][0].name
+    less = {each: part for each, part in whole.items() if each != number}
+    is_shown_first = len(marks(design)) > 1 and number + 1 < design.next and w.random.random() < 0.5
+    w.do("Store.Tree", "Configurations.Add Row", f"Configurations.Show Row {mark}:1 on")
     design.next += 2
+    if is_shown_first:  # an assembly is saved with a row that the design doesn't show when it is converted
+        w.do("Configurations.Add Less", f"Configurations.Show Less {mark}:1 off", "Configurations.Activate Less")
+        design.next += 1
+        w.change(design, less)
+        create(w)
+        insert(w, design)
+        save(w)
+        w.look()
+        close(w, "Save")
+        show(w, design)
+        w.do("Configurations.Activate Row")
+        w.change(design, whole)
+    text = description(w)
+    w.do("Test.Answer OK", f"Dashboard.SaveCmd {text}")
     design.stored_next = design.next
     design.versions = []
     w.save(design, text)
     design.is_configured = True
+    if is_shown_first:
+        w.do("Configurations.Activate Less")
+        w.change(design, less)
+        save(w)
     design.done, design.undone = [], []
 
 
@@ -580,7 +600,8 @@ def choose_version(w):
     def parts(design):
         found = {number: design.parts[number][0] for number in components(design)}
         return {number: part for number, part in found.items()
-                if len(part.versions) > 1 and part not in w.tabs and not part.changed and not part.within()}
+                if len(part.versions) > 1 and part not in w.tabs and not part.changed and not part.within()
+                and all(version.shown is not None for version in part.versions)}
 
     if w.offline:
         raise Impossible

@@ -144,6 +144,7 @@ Status convertToConfiguredDesign(const Store::Item& item) {
         return status += StatusCode::makeError(L"The design could not be converted.");
     const HString lineage = Store::newLineageId();
     table->addRow(L"Configuration 1");
+    table->makeFirst(ConfigurationTable::keyOf(table->activeRow()));
     ConfigurationTable::markConfigured(*design, true);
     renew(*design, lineage);
     if (!DesignFile::write(*design, ToIString(file.path()), status))

@@ -70,6 +70,16 @@ Entity* ConfigurationTable::activeRow() const {
     return rows().empty() ? nullptr : rows().front();
 }
 
+void ConfigurationTable::makeFirst(const HString& key) {
+    // Until a row is activated, the first one counts as active.
+    if (const Entity* const active = activeRow())
+        set("active", active->id());
+    for (Entity* const each : rows()) {
+        if (keyOf(each) != key)
+            each->parent(this);
+    }
+}
+
 void ConfigurationTable::activate(const Entity* row) {
     set("active", row->id());
     for (DesignObject* object : columns())

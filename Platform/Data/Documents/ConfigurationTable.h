@@ -28,6 +28,8 @@ public:
     /// version, these have the same entity id, but never the same key.
     static HString keyOf(const Entity* row);
     Entity* activeRow() const;
+    /// Makes the row with this key the first one. Nothing changes if there is none.
+    void makeFirst(const HString& key);
     /// Shows and hides the objects of the design as the row says.
     void activate(const Entity* row);
 

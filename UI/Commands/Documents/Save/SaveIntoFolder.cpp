@@ -1,3 +1,4 @@
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -7,6 +8,8 @@
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -309,6 +312,21 @@ bool DocumentUtils::saveDocumentAs(NewItem item, Ks::Status& status) {
     return true;
 }
 
+/// The former design becomes the first configuration, which the designs that refer to it show from now on. If
+/// it was stored with the table before, together with an assembly, they keep the row that they show.
+static bool keepShownRow(const Ks::Document& document, Ks::Status& status) {
+    Ks::Status unread;
+    const auto stored = Ks::DesignFile::load(document.path(), false, unread);
+    if (Ks::LongWork::wasCancelled(unread)) {
+        status += unread;
+        return false;
+    }
+    const auto* const shown = Ks::ConfigurationTable::of(stored.get());
+    if (const Ks::Entity* const row = shown ? shown->activeRow() : nullptr)
+        Ks::ConfigurationTable::of(&document)->makeFirst(Ks::ConfigurationTable::keyOf(row));
+    return true;
+}
+
 bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const VersionLabel& label, bool closing,
                                           Ks::Status& status) {
     std::vector<Ks::IString> options;
@@ -326,6 +344,8 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const VersionL
     options.push_back(L"converts:" + document->lineageId());
     const auto file = Ks::CloudService::CloudFileStore::get()->fileById(Ks::ToHString(document->lineageId()));
     const DocumentIdentity before(document);
+    if (!keepShownRow(*document, status))
+        return false;
     const auto takeBack =
         Ks::IConfigMemberUtil::get()->takeSaveState(document, Ks::IConfigMemberUtil::convert);
     if (DocumentUtils::saveDocumentAs({.document = document,

@@ -1013,6 +1013,53 @@ TEST_F(LinkedDesignsTest, AConvertedDesignBecomesItsFirstConfiguration) {
     EXPECT_TRUE(shownInRoom->asset()->document()->isConfigMember());
 }
 
+TEST_F(LinkedDesignsTest, AssembliesKeepTheRowThatTheyShowWhenTheirComponentIsConverted) {
+    const HString convert = "Dashboard.SaveCmd Converted";
+    const struct {
+        const char* name;
+        std::vector<HString> saves;
+        HString conversion;
+    } cases[] = {{"Saved", {"Dashboard.SaveCmd Saved"}, convert},
+                 {"Offline",
+                  {"KuCommands.WorkOffline 1", "Dashboard.SaveCmd Saved", "KuCommands.WorkOffline 0"},
+                  convert},
+                 {"Closed", {"KuClientCommands.CloseDocumentCmd"}, convert},
+                 {"Colleague", {"Dashboard.SaveCmd Saved"}, "Store.Colleague convert RackColleague"}};
+    for (const auto& [name, saves, conversion] : cases) {
+        SCOPED_TRACE(name);
+        Document* const rack = design(HString("Rack") + name);
+        Document* const holder = design(HString("Holder") + name, {rack});
+        const HString other = ToHString(design(HString("Other") + name, {rack})->lineageId()),
+                      id = ToHString(holder->lineageId());
+        configure(rack);
+        run("Configurations.Activate Empty");
+        activate(holder);
+        addBody(holder, L"Board", 2);
+        AutoSaveOptionsGroup::get()->performAutoSaveOnClose(true);
+        for (const HString& line : saves)
+            run(line);
+        AutoSaveOptionsGroup::get()->performAutoSaveOnClose(false);
+        waitForUploads();
+        EXPECT_FALSE(rack->isDirty());
+
+        activate(rack);
+        run("Configurations.Activate Full");
+        if (conversion == convert)
+            Ku::ScriptedAnswers::get()->add(L"OK");
+        run(conversion);
+        waitForUploads();
+        closeAll();
+        const auto showsBlock = [](const HString& assembly) {
+            const auto* const part = root(open(assembly))->instances().at(0)->targetComponent();
+            return part->bodies().at(0)->isVisible();
+        };
+        EXPECT_FALSE(showsBlock(id));
+        EXPECT_FALSE(showsBlock(other));
+        EXPECT_TRUE(showsBlock(Store::versionId(id, 1)));
+        closeAll();
+    }
+}
+
 TEST_F(LinkedDesignsTest, ConfigurationsAddedToTheSameVersionAreNotTakenForEachOther) {
     Document* const rack = design("Rack");
     configure(rack);
