@@ -60,10 +60,6 @@ bool areLeftOut(const Document& document) {
     return !replays.isDecided && replays.before(document) == document.changeCount();
 }
 
-bool preventSave(const Document& document) {
-    return !replays.isDecided && areIn(document);
-}
-
 Decision::Decision() : outer_(std::exchange(replays.isDecided, true)) {}
 
 Decision::~Decision() {

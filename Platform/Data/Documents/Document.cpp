@@ -11,7 +11,6 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/BestMatch.h"
-#include "Platform/Data/Documents/ChangesOfUser.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -426,20 +425,6 @@ static bool keepsItsComponents(Document* document, Status& status) {
     return false;
 }
 
-/// Refuses to save what both the user and the present replay have changed, since nobody could tell the two
-/// apart afterwards. A new component of the user is refused too: without its file, the design would lose it.
-static bool keepsChangesOfUser(const std::vector<Document*>& saved, Status& status) {
-    const auto mixed =
-        std::ranges::find_if(saved, [](const Document* each) { return ChangesOfUser::preventSave(*each); });
-    if (mixed == saved.end())
-        return true;
-    status.addError(
-        text("ChangedBeforeReplay",
-             "The replay can't save this design, since you have changed it too. Save your changes first: ") +
-        DesignStates::get()->shownName(**mixed));
-    return false;
-}
-
 /// Refuses to store designs in projects when they have got components that are in no project, but only files
 /// of this computer, since nobody else could open these. A design that was stored with such components can
 /// still be saved.
@@ -554,8 +539,8 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
                         DesignStates::get()->shownName(*this));
         return false;
     }
-    if (!keepsChangesOfUser(savable, status) || !keepsItsComponents(this, status) ||
-        !hasComponentsInProjects(savable, status) || !mayReplaceFiles(savable, isNewFile, status))
+    if (!keepsItsComponents(this, status) || !hasComponentsInProjects(savable, status) ||
+        !mayReplaceFiles(savable, isNewFile, status))
         return false;
     for (const Document* document : savable)
         noteShownVersions(*document);
@@ -598,7 +583,7 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
 bool Document::saveAs(const IString& path, Status& status) {
     if (belongsToOther(path, this, status))
         return false;
-    if (!keepsChangesOfUser(Utility::getSavableDocuments(this), status) || !keepsItsComponents(this, status))
+    if (!keepsItsComponents(this, status))
         return false;
     DesignFile::paintBetweenSteps(*this);
     if (!isCloud())

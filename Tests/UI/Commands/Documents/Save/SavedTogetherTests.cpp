@@ -1413,7 +1413,7 @@ struct Shares {
     /// it saves Top, the others are replays of their own.
     const char* steps;
     bool hasTab;
-    enum Outcome { stored, leftAlone, refused } outcome;
+    bool isStored;
     friend void PrintTo(const Shares& shares, std::ostream* text) {
         *text << shares.steps << (shares.hasTab ? " in its tab" : " in Top");
     }
@@ -1430,8 +1430,8 @@ protected:
     }
 };
 
-TEST_P(SavedByReplay, ContainsOnlyWhatTheReplayHasChanged) {
-    const auto& [steps, hasTab, outcome] = GetParam();
+TEST_P(SavedByReplay, ContainsOnlyComponentsThatTheReplayHasChanged) {
+    const auto& [steps, hasTab, isStored] = GetParam();
     if (!hasTab)
         closeAll();
     Document* const shown = hasTab ? top : open(topId);
@@ -1455,11 +1455,10 @@ TEST_P(SavedByReplay, ContainsOnlyWhatTheReplayHasChanged) {
                                  "Document.PartNumber T-1\n"
                                  "Commands.Start CyclonSaveCommand CyclonSaveLabel string::Replayed\n");
     waitForUploads();
-    EXPECT_EQ(status.isError(), outcome == Shares::refused) << ToHString(status.toString());
-    EXPECT_EQ(status.toString().find(L"Pin") != IString::npos, outcome == Shares::refused);
-    EXPECT_EQ(service.item(topId)->tipVersion, outcome == Shares::refused ? 1 : 2);
-    EXPECT_EQ(service.item(pinId)->tipVersion, outcome == Shares::stored ? 2 : 1);
-    EXPECT_EQ(part->isDirty(), outcome != Shares::stored);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    EXPECT_EQ(service.item(topId)->tipVersion, 2);
+    EXPECT_EQ(service.item(pinId)->tipVersion, isStored ? 2 : 1);
+    EXPECT_EQ(part->isDirty(), !isStored);
     // The user's next save stores all that was left.
     activate(shown);
     run("Dashboard.SaveCmd Saved");
@@ -1467,28 +1466,11 @@ TEST_P(SavedByReplay, ContainsOnlyWhatTheReplayHasChanged) {
     EXPECT_EQ(service.item(pinId)->tipVersion, 2);
 }
 
-TEST_F(SavedTogether, LeavesANewDesignOfTheUserAsItIsInAReplay) {
-    Document* const made = newDesign(L"Case");
-    addBody(made, L"Rod", 2);
-    activate(made);
-    const auto script = Tests::newFolder() / "steps.txt";
-    FileUtil::writeFile(script,
-                        "Commands.Start CyclonSaveCommand CyclonItemName string::Case CyclonParentFolder "
-                        "string::" +
-                            home + " CyclonSaveLabel string::Replayed\n");
-    Status status;
-    TranscriptMgr::get()->replay(script, status);
-    EXPECT_THAT(ToHString(status.toString()), testing::HasSubstr("Case"));
-    EXPECT_TRUE(status.isError() && made->isDirty() && !made->isOnDisk() && made->path().empty());
-    EXPECT_FALSE(std::ranges::count(names(home), "Case"));
-}
-
 INSTANTIATE_TEST_SUITE_P(
     Replays, SavedByReplay,
-    testing::Values(Shares{"last", true, Shares::stored}, Shares{"replay", true, Shares::stored},
-                    Shares{"user", true, Shares::leftAlone}, Shares{"user", false, Shares::leftAlone},
-                    Shares{"user last", true, Shares::refused}, Shares{"user last", false, Shares::refused},
-                    Shares{"replay user", true, Shares::leftAlone},
-                    Shares{"replay user last", true, Shares::refused}));
+    testing::Values(Shares{"last", true, true}, Shares{"replay", true, true}, Shares{"user", true, false},
+                    Shares{"user", false, false}, Shares{"user last", true, true},
+                    Shares{"user last", false, true}, Shares{"replay user", true, false},
+                    Shares{"replay user last", true, true}));
 
 }  // namespace
