@@ -7,6 +7,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Python.h"
+#include "Platform/Base/Replays.h"
 #include "Platform/Base/ScriptLine.h"
 #include "Platform/Base/SecretLines.h"
 #include "Platform/Base/Test/TestMgr.h"
@@ -44,6 +45,15 @@ TranscriptMgr* TranscriptMgr::get() {
 static int nextRun() {
     static std::atomic<int> last{0};
     return ++last;
+}
+
+static std::function<void(bool)>& replayObserver() {
+    static auto* observer = new std::function<void(bool)>([](bool) {});
+    return *observer;
+}
+
+void setReplayObserver(std::function<void(bool begins)> observer) {
+    replayObserver() = std::move(observer);
 }
 
 /// The number that `continueRun` has given to the thread.
@@ -144,11 +154,16 @@ Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptTy
         if (returns)
             runNumber_ = outerRun;
     });
-    if (!replaying())
+    if (!replaying()) {
         runNumber_ = nextRun();
+        replayObserver()(true);
+    }
     struct Running {
         explicit Running(std::atomic<int>& count) : count(count) { ++count; }
-        ~Running() { --count; }
+        ~Running() {
+            if (--count == 0)
+                replayObserver()(false);
+        }
         std::atomic<int>& count;
     } running(replaying_);
     // A script may run other scripts. The files and baselines of each are searched beside it.

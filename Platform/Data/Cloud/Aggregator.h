@@ -118,7 +118,7 @@ public:
                                                   bool joinable, bool& openOverview, bool& act,
                                                   const std::vector<IString>& missing) {}
     virtual void showBlockDialogWithDetails(int commandKind, int count, bool& act) {}
-    /// Returns whether the user wants to restore the source. In that case, `item` is opened afterwards.
+    /// Returns whether the source has been restored, so that the caller can go on.
     virtual bool showBlockDialogForDrawing(int commandKind, const IString& sourceDesignName,
                                            const MissingXRefUtil::MissingLinkData& missingLink,
                                            const IString& item, const HString& sourceDesignId) {

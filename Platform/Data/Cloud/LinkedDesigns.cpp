@@ -36,17 +36,17 @@ CloudBrowser::AggregatorUIHelperInterface& user() {
 }
 
 /// If a drawing can't show its source because that one or its components are missing, tells the user, and
-/// offers to restore the source or to open it. After the source was restored, the dialog opens `next`.
-void explainMissing(const HString& urn, const StoredDesign& source, const IString& next, Status& status) {
+/// offers to restore the source or to open it. Returns whether the source has been restored.
+bool isRestored(const HString& urn, const StoredDesign& source, Status& status) {
     std::optional<MissingXRefUtil::MissingLinkData> missing;
     if (status.matchingError("INCOMPLETE"))
         missing = {LinkMgmtType::unresolvedReferences};
     else if (status.matchingError("NOT_FOUND"))
         missing = MissingXRefUtil::whyMissing(urn);
     if (!missing || DesignState(*missing).isDeleted())
-        return;
-    user().showBlockDialogForDrawing(createDrawing, source.name(), *missing, next, urn);
+        return false;
     status.reported(true);
+    return user().showBlockDialogForDrawing(createDrawing, source.name(), *missing, ToIString(urn), urn);
 }
 
 /// Loads the design whose geometry is needed. If `views` isn't null, also draws its views. A new drawing or
@@ -68,6 +68,17 @@ Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometr
     });
     if (!finished && status.isOk())
         return LongWork::cancelled();
+    return status;
+}
+
+/// Does the same for a drawing, and goes on after the user has restored a missing source.
+Status fetchViews(const HString& urn, StoredDesign& source, std::vector<LinkedGeometry::View>& views,
+                  bool isNew) {
+    Status status = fetch(urn, source, &views, isNew);
+    while (isRestored(urn, source, status)) {
+        source = {};
+        status = fetch(urn, source, &views, isNew);
+    }
     return status;
 }
 
@@ -94,8 +105,7 @@ HString savedVersion(const Document& design, Status* problem) {
 
 Status draw(const HString& sourceUrn, Drawing& drawing) {
     StoredDesign source;
-    Status status = fetch(sourceUrn, source, &drawing.views);
-    explainMissing(sourceUrn, source, ToIString(sourceUrn), status);
+    Status status = fetchViews(sourceUrn, source, drawing.views, true);
     if (status.isOk() && drawing.views.empty())
         status.addError(text("NothingToDraw", "The design has no visible bodies to draw."));
     if (status.isOk())
@@ -210,10 +220,8 @@ Status update(Document& document, bool evenUncertain) {
     for (std::size_t i = 0; i < links.size(); ++i) {
         const bool isDerived = links[i]->linkType() == LinkInfo::derived;
         const HString urn = ToHString(links[i]->lineageId());
-        Status status = fetch(urn, sources[i], isDerived ? nullptr : &views[i], false);
-        if (!isDerived)
-            explainMissing(urn, sources[i], document.isCloud() ? document.lineageId() : links[i]->lineageId(),
-                           status);
+        const Status status =
+            isDerived ? fetch(urn, sources[i], nullptr, false) : fetchViews(urn, sources[i], views[i], false);
         if (status.isError())
             return status;
     }

@@ -15,6 +15,7 @@
 #include <charconv>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 
 #include <QtCore/QByteArray>
@@ -25,8 +26,11 @@ namespace {
 
 constexpr std::string_view prefix = "CBNP:1:";
 constexpr std::string_view letters = "GFLV";
-/// Stands after the names of files that a recording has made, with a number that counts them.
+/// Stands after the names of files that a recording has made, with a number that counts them. With 0, it
+/// stands after the name of another file beside them, which a replay must not confuse with its own ones.
 constexpr std::string_view madeMark = "?made";
+/// The number after this mark, if there is one.
+using Made = std::optional<std::size_t>;
 
 /// Escapes characters that separate the parts of a path.
 HString escaped(const HString& name) {
@@ -125,8 +129,9 @@ HString nameOf(const File& file, Folder& folder, bool isRecorded) {
     if (isRecorded) {
         const auto own = madeFiles(folder, fullName(file), file.record()->trashed);
         const auto found = std::ranges::find(own, file.id(), &File::id);
-        if (found != own.end())
-            return escaped(fullName(file)) + HString(madeMark) + std::to_string(found - own.begin() + 1);
+        if (!own.empty())
+            return escaped(fullName(file)) + HString(madeMark) +
+                   std::to_string(found == own.end() ? 0 : found - own.begin() + 1);
     }
     const auto files = folder.files();
     const bool isShared = file.record()->trashed || std::ranges::any_of(files, [&](const auto& other) {
@@ -142,23 +147,27 @@ std::shared_ptr<File> fileNamed(const Collection<File>& files, const HString& na
     return found == files.end() ? file : *found;
 }
 
-/// Also finds a file whose upload has just begun, as scripts name it in their next line. `made` is 0, or
-/// counts the files that the replay has made.
-std::shared_ptr<File> awaitFile(Folder& folder, const HString& name, std::size_t made, Status& status) {
+/// Also finds a file whose upload has just begun, as scripts name it in their next line.
+std::shared_ptr<File> awaitFile(Folder& folder, const HString& name, Made made, Status& status) {
     const auto* const store = CloudService::CloudFileStore::get();
     const auto hasArrived = [&] {
         return !store->isUploading() || store->queuedFilesInto(folder.id()).empty();
     };
     const auto find = [&](bool byName) {
-        const auto own = made > 0 ? madeFiles(folder, name, false) : std::vector<std::shared_ptr<File>>();
-        if (made > 0 && made <= own.size())
-            return own[made - 1];
+        const auto own = made ? madeFiles(folder, name, false) : std::vector<std::shared_ptr<File>>();
+        if (made > 0u && made <= own.size())
+            return own[*made - 1];
+        const auto isMeant = [&](const auto& file) {
+            return file && (made != 0u || !std::ranges::count(own, file->id(), &File::id));
+        };
         // New files that wait for their upload come first, since one may replace a stored file of the same
         // name.
-        const auto waiting = fileNamed(folder.waitingFiles(), name);
-        return waiting || !byName ? waiting : fileNamed(folder.files(), name);
+        if (const auto waiting = fileNamed(folder.waitingFiles(), name); isMeant(waiting))
+            return waiting;
+        const auto stored = byName ? fileNamed(folder.files(), name) : nullptr;
+        return isMeant(stored) ? stored : nullptr;
     };
-    if (const auto file = find(made == 0))
+    if (const auto file = find(!(made > 0u)))
         return file;
     if (!hasArrived()) {
         waitFor(hasArrived, 10'000, false);
@@ -175,7 +184,7 @@ std::vector<HString> namesOf(std::string_view path) {
 }
 
 /// Returns the id of the file or folder that was last deleted from this folder under the name.
-HString findDeleted(const Folder& folder, const HString& name, Object::Type type, std::size_t made) {
+HString findDeleted(const Folder& folder, const HString& name, Object::Type type, Made made) {
     const auto* const service = LocalService::get();
     if (type == Object::folder) {
         for (const Store::Folder& each : service->trashedFolders(folder.projectId()))
@@ -183,19 +192,19 @@ HString findDeleted(const Folder& folder, const HString& name, Object::Type type
                 return each.id;
         return {};
     }
-    if (made > 0) {
-        const auto own = madeFiles(folder, name, true);
-        return made <= own.size() ? own[made - 1]->id() : HString();
-    }
+    const auto own = made ? madeFiles(folder, name, true) : std::vector<std::shared_ptr<File>>();
+    if (made > 0u)
+        return made <= own.size() ? own[*made - 1]->id() : HString();
     for (const Store::Item& each : service->trashedItems(folder.projectId()))
-        if (each.folderId == folder.id() && (each.name == name || each.name + "." + each.extension == name))
+        if (each.folderId == folder.id() && (each.name == name || each.name + "." + each.extension == name) &&
+            !std::ranges::count(own, each.id, &File::id))
             return each.id;
     return {};
 }
 
 /// Returns the id of the object with this path of names; empty when a name is unknown. `deleted` finds what
 /// is in the trash, and archived projects.
-HString find(const std::vector<HString>& names, Object::Type type, int number, std::size_t made, bool deleted,
+HString find(const std::vector<HString>& names, Object::Type type, int number, Made made, bool deleted,
              Status& status) {
     const auto loaded = [&status](std::shared_ptr<Folder> folder) {
         if (folder)
@@ -285,15 +294,17 @@ Status Object::toObject(const HString& path, HString& id, Type& type, bool delet
         type = Type(letters.find(path[prefix.size()]));
         std::string_view rest = std::string_view(path).substr(prefix.size() + 2);
         const auto takeNumber = [&rest](std::string_view mark) {
-            int number = 0;
+            std::size_t number = 0;
             const auto found = rest.rfind(mark);
-            if (found != rest.npos &&
-                std::from_chars(rest.data() + found + mark.size(), rest.data() + rest.size(), number).ec ==
+            if (found == rest.npos ||
+                std::from_chars(rest.data() + found + mark.size(), rest.data() + rest.size(), number).ec !=
                     std::errc())
-                rest = rest.substr(0, found);
-            return number;
+                return Made();
+            rest = rest.substr(0, found);
+            return Made(number);
         };
-        const int number = type == version ? takeNumber("?") : 0, made = takeNumber(madeMark);
+        const int number = type == version ? int(takeNumber("?").value_or(0)) : 0;
+        const Made made = takeNumber(madeMark);
         id = find(namesOf(rest), type, number, made, deleted, status);
     }
     if (!id.empty())

@@ -3,6 +3,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Documents/ChangesOfUser.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
@@ -87,10 +88,16 @@ static std::vector<Document*> componentsToSave(Document* document) {
     return components;
 }
 
+/// Whether a replay leaves the component's changes to the user. Without its file, a new component can't be
+/// left out.
+static bool isLeftToUser(const Document& component) {
+    return component.isOnDisk() && ChangesOfUser::areLeftOut(component);
+}
+
 std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable, bool asLatest) {
     std::vector<Document*> savable;
     for (Document* child : componentsToSave(document)) {
-        if (!child->isDirty() && !isSavedAlong(child, savable))
+        if ((!child->isDirty() && !isSavedAlong(child, savable)) || isLeftToUser(*child))
             continue;
         UnsavableReason reason = isDocumentSavable(child);
         if (reason == UnsavableReason::readOnly && !child->isReadOnly(ROType::markedReadOnly))

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "UI/Client/Dialogs/DialogTitle.h"
 #include "UI/Client/Support/ClientText.h"
 
@@ -45,6 +46,23 @@ Ks::IString saveTitle(const Ks::Document* document, bool asLatest) {
                                             "Save \"%1\" as the latest change")
                                    : clientText("SaveVersionTitle", "Save \"%1\"");
     return title.arg(Ks::toQString(document->displayName())).toStdWString();
+}
+
+/// Names the components that the user has changed in their own tabs, since he may not expect that a save of
+/// the assembly stores these changes too. Empty if there are none.
+QString alsoSaved(Ks::Document* document, bool asLatest) {
+    std::vector<const Ks::Document*> changed;
+    for (const Ks::Document* const each : Ks::Utility::getSavableDocuments(document, asLatest)) {
+        if (each != document && each->isDirty() && !each->openedForReference() &&
+            !Ks::StepOrder::isChangedInside(*each, *document))
+            changed.push_back(each);
+    }
+    if (changed.empty())
+        return {};
+    QStringList names;
+    for (const Ks::IString& name : Ks::distinctNames(changed))
+        names << Ks::toQString(name);
+    return clientText("AlsoSaved", "This also saves your changes in: %1").arg(names.join(", "));
 }
 
 }  // namespace
@@ -95,6 +113,13 @@ LabelDescriptionDialog::LabelDescriptionDialog(const Ks::IString& title, const K
 void LabelDescriptionDialog::addMilestone(Ks::Document* document, bool asLatest) {
     auto* column = static_cast<QVBoxLayout*>(layout());
     int row = column->count() - 2;
+    if (const QString text = alsoSaved(document, asLatest); !text.isEmpty()) {
+        auto* const note = new QLabel(text);
+        note->setObjectName("alsoSaved");
+        note->setTextFormat(Qt::PlainText);
+        note->setWordWrap(true);
+        column->insertWidget(row++, note);
+    }
     milestone_ = new QCheckBox(worded("MarkAsMilestone", "Mark it as a milestone", "Create a version"));
     milestone_->setObjectName("milestone");
     column->insertWidget(row++, milestone_);

@@ -146,8 +146,7 @@ Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>&
     return status;
 }
 
-/// Returns false after an error.
-static bool restoreAndTell(const Ks::Document* document, const std::vector<Ks::HString>& lineages) {
+bool restoreAndTell(const Ks::Document* document, const std::vector<Ks::HString>& lineages) {
     const Ks::Status status = restore(document, lineages);
     if (status.isError() && !status.reported())
         MessageBox::warning(Ks::Strings::sanitizeName(status.toString()));

@@ -27,6 +27,8 @@ void showWarningForMissingXRefs(const Ks::Document* document);
 /// Restores the designs with these lineage ids from the trash or from archived projects. Then looks again for
 /// everything that is missing in the open design, even if `lineages` is empty.
 Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
+/// Does the same and shows errors. Returns false after an error.
+bool restoreAndTell(const Ks::Document* document, const std::vector<Ks::HString>& lineages);
 /// Opens an e-mail to the people who can grant access. If there is no e-mail program, a message names them.
 void requestAccess(const Ks::CloudBrowser::AccessRequest& request);
 /// Calls `restore` after the current event, and shows errors. Without errors, calls `then`. The link in a

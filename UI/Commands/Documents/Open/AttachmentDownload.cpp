@@ -113,7 +113,10 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
     eDownloadStatus result = response.downloadStatus;
     requestInfo->rateLimited(result == eDownloadStatus::rateLimited);
     requestInfo->setResponseInfo(response.responseText);
-    if (isBlockedDrawing() || isBlockedDesign())
+    bool isRestored = false;
+    if (isBlockedDrawing(isRestored))
+        return isRestored ? prepareForOpenWithRG() : eDownloadStatus::refused;
+    if (isBlockedDesign())
         return eDownloadStatus::refused;
     if (result == eDownloadStatus::latestNotYetAvailable && !earlier)
         result = retryLatestNotYetAvailable(params);
@@ -148,8 +151,9 @@ eDownloadStatus AttachmentOpening::prepareForOpenWithRG() {
     return result;
 }
 
-/// Whether a drawing can't be opened because its design is missing. If so, tells the user.
-bool AttachmentOpening::isBlockedDrawing() const {
+/// Whether a drawing can't be opened because its design is missing. If so, tells the user, who may restore
+/// it.
+bool AttachmentOpening::isBlockedDrawing(bool& isRestored) const {
     const auto root = graph ? graph->getRootNode() : nullptr;
     if (!root || root->fileType() != L"v2d")
         return false;
@@ -162,13 +166,12 @@ bool AttachmentOpening::isBlockedDrawing() const {
         if (reason && Ks::DesignState(*reason).isDeleted())
             continue;
         const Ks::IString design = Ks::ToIString(relationship.attributeValue("toDocDisplayName"));
-        const bool opensLater =
-            Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(
-                1, design, reason.value_or(Ks::MissingXRefUtil::MissingLinkData()), uri,
-                relationship.getToUrn());
-        if (!opensLater)
+        isRestored = Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(
+            1, design, reason.value_or(Ks::MissingXRefUtil::MissingLinkData()), uri, relationship.getToUrn());
+        if (!isRestored) {
             status.addError(localizedString("OpenDrawingFailed", "Failed to open a drawing."));
-        status.reported(true);
+            status.reported(true);
+        }
         return true;
     }
     return false;

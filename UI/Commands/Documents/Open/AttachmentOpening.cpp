@@ -103,6 +103,15 @@ struct MissingDesignNotices : Ks::DesignStateEventSite {
     }
 };
 
+/// Restores a design from the trash or from an archived project, and opens it.
+void restoreAndOpen(const Ks::HString& lineageUrn, const Ks::IString& fileUri) {
+    MissingXRefDIUtil::restoreLater(nullptr, {lineageUrn}, [fileUri] {
+        auto context = CommandContext::activeContext(CommandContext::programCode);
+        context.addArgument(CyclonOpenAttachmentCmdDef::fileUri(), fileUri);
+        CommandDefinitionMgr::get()->executeCommand(CyclonOpenAttachmentCmdDef::info()->key(), context);
+    });
+}
+
 /// If the project can't provide the design, tells the user which one it is, why, and what helps. Otherwise
 /// returns false.
 bool explainMissingDesign(const AttachmentOpening& opening) {
@@ -587,14 +596,6 @@ bool isOnlyInTrash(const Ks::HString& lineageUrn) {
     return Ks::DesignStates::get()->ask(lineageUrn).isInTrash() &&
            !CloudFileStore::get()->isLineageQueued(lineageUrn) &&
            Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(lineageUrn)).empty();
-}
-
-void restoreAndOpen(const Ks::HString& lineageUrn, const Ks::IString& fileUri) {
-    MissingXRefDIUtil::restoreLater(nullptr, {lineageUrn}, [fileUri] {
-        auto context = CommandContext::activeContext(CommandContext::programCode);
-        context.addArgument(CyclonOpenAttachmentCmdDef::fileUri(), fileUri);
-        CommandDefinitionMgr::get()->executeCommand(CyclonOpenAttachmentCmdDef::info()->key(), context);
-    });
 }
 
 Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineageUri,

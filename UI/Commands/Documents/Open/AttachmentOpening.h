@@ -55,7 +55,7 @@ struct AttachmentOpening {
     Ks::IString declinedRecoveryFile;
 
 private:
-    bool isBlockedDrawing() const;
+    bool isBlockedDrawing(bool& isRestored) const;
     bool isBlockedDesign() const;
     Ks::eDownloadStatus retryLatestNotYetAvailable(const Ks::RelationshipGraphParams& params);
     bool askLatestNotYetAvailable() const;
@@ -64,8 +64,5 @@ private:
 
 /// Whether the design is in the trash, is not open here, and has no changes that wait for their upload.
 bool isOnlyInTrash(const Ks::HString& lineageUrn);
-/// Restores a design from the trash or from an archived project. Then opens `fileUri`, which is that design
-/// or its drawing.
-void restoreAndOpen(const Ks::HString& lineageUrn, const Ks::IString& fileUri);
 
 }  // namespace Ku::Commands

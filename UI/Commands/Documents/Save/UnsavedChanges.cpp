@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/ChangesOfUser.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
@@ -103,35 +104,13 @@ Ks::IString withMessages(Ks::Document* document, Ks::IString question) {
 
 using Documents = std::vector<Ks::Document*>;
 
-/// The designs that the user has changed himself. A replay answers Don't Save only for changes that it has
-/// made.
-class OwnChanges : Ks::DocumentEventSite {
-public:
-    OwnChanges() { Ks::DocumentEventSource::get()->subscribe(this); }
-    bool contains(const Ks::Document* document) const { return ids_.contains(document->sessionWideID()); }
-
-private:
-    void documentDirtyFlagChanging(Ks::DocumentChangeEvent& event) override { follow(event.document()); }
-    /// A recovered design is changed from the beginning.
-    void documentFullyOpened(Ks::DocumentEvent& event) override { follow(event.document()); }
-    void follow(const Ks::Document* document) {
-        if (!document->isDirty())
-            ids_.erase(document->sessionWideID());
-        else if (!Ks::TranscriptMgr::get()->replaying())
-            ids_.insert(document->sessionWideID());
-    }
-
-    std::set<std::uint32_t> ids_;
-};
-const OwnChanges ownChanges;
-
 /// For `noteOnlyLookedAt`: the numbers of changes, by the documents' ids in this session.
 std::map<std::uint32_t, std::uint64_t> lookedAt;
 
 /// Shows the question, or gives the answer for a replay.
 int ask(MessageBox& box, int dontSave, const Documents& lost) {
-    const bool isOwn =
-        std::ranges::any_of(lost, [](const Ks::Document* document) { return ownChanges.contains(document); });
+    const bool isOwn = std::ranges::any_of(
+        lost, [](const Ks::Document* document) { return Ks::ChangesOfUser::areIn(*document); });
     if (!isOwn && Ks::discardReplayedChanges.answered().value_or(false))
         return dontSave;
     // The recorded answers are about the changes in the recording.
@@ -331,6 +310,8 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
         document->getCustomFlag("IsForceClose") == "true" || isOnlyLookedAt(*document))
         return OpCode::dontSave;
 
+    // Also if a replay closes the design, the user decides about his changes.
+    const Ks::ChangesOfUser::Decision ofUser;
     const ChoicesOfOneSave choices;
     Ks::CloudService::forgetAnswer(*document);
     const Ks::UnsavedWork work(document);

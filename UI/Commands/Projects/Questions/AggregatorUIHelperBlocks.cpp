@@ -14,7 +14,6 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
-#include "UI/Commands/Documents/Open/AttachmentOpening.h"
 #include "UI/Commands/Projects/Questions/AggregatorUIHelper.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/QTBlockingDialog.h"
@@ -221,8 +220,7 @@ void AggregatorUIHelper::showBlockDialogWithDetails(int, int, bool& act) {
 
 bool AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourceDesignName,
                                                    const Ks::MissingXRefUtil::MissingLinkData& missingLink,
-                                                   const Ks::IString& item,
-                                                   const Ks::HString& sourceDesignId) {
+                                                   const Ks::IString&, const Ks::HString& sourceDesignId) {
     const int reason = missingLink.getReason();
     const bool asksForAccess = reason == Ks::LinkMgmtType::projectPermission;
     Ks::CloudBrowser::BlockedReferences blocked;
@@ -247,9 +245,9 @@ bool AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
                                      : QTBlockingDialog::openDesign) != 1)
         return false;
     const Ks::HString source = Ks::Store::lineageOf(sourceDesignId);
-    if (restores) {
-        restoreAndOpen(source, item);
-    } else if (asksForAccess) {
+    if (restores)
+        return MissingXRefDIUtil::restoreAndTell(nullptr, {source});
+    if (asksForAccess) {
         // The source design can't be opened before the user gets access.
         MissingXRefDIUtil::requestAccess(Ks::CloudBrowser::BlockedReferences::accessRequestTo(source));
     } else if (!sourceDesignId.empty()) {
@@ -257,7 +255,7 @@ bool AggregatorUIHelper::showBlockDialogForDrawing(int, const Ks::IString& sourc
         context.addArgument("fileUri", Ks::ToIString(sourceDesignId));
         CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonOpenAttachmentCommand", context);
     }
-    return restores;
+    return false;
 }
 
 void AggregatorUIHelper::showBlockDialogForUnexpectedResponse(int kind) {

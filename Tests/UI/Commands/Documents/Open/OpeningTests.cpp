@@ -581,11 +581,16 @@ TEST_F(Opening, RestoresTheSourceOfADrawingFromTheTrash) {
     closeAll();
     ASSERT_TRUE(service.trashItem(pin).isOk());
     Tests::clearCache();
+    const HString line = "Commands.Start CyclonOpenAttachmentCommand fileUri string::" + drawing;
+    run("Store.Answers 503 0 restore");
     click({L"restoreBtn"});
-    run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + drawing);
-    const auto isOpen = [&] { return !DocumentMgr::get()->documentsByLineage(ToIString(drawing)).empty(); };
-    Tests::waitUntil(isOpen);
-    EXPECT_TRUE(isOpen());
+    EXPECT_NE(attempt(line).code, 0) << "the next line of a script would change another design";
+    EXPECT_FALSE(shown());
+    run("Store.Answers good");
+    click({L"restoreBtn"});
+    run(line);
+    ASSERT_TRUE(shown());
+    EXPECT_EQ(ToHString(shown()->lineageId()), drawing);
     EXPECT_FALSE(service.item(pin)->trashed);
 }
 

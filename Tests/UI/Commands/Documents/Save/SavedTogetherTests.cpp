@@ -17,6 +17,7 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 
+#include <QtWidgets/QLabel>
 #include <QtWidgets/QListWidget>
 
 using namespace Ks;
@@ -1400,8 +1401,15 @@ TEST_F(SavedTogether, GivesItsNameToTheChosenVersionsAlsoInAReplay) {
         }
     };
     const auto script = Tests::newFolder() / "steps.txt";
-    changeAll();
+    // A replay saves only the components that it has changed itself.
+    const TextCommandFunction change("SavedTogetherTest", "Change", "Changes all designs", "",
+                                     [&](const auto&) {
+                                         changeAll();
+                                         return TextCommandResult();
+                                     });
     ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
+    TranscriptMgr::get()->write(L"SavedTogetherTest.Change");
+    changeAll();
     run("Test.Dialog milestone click");
     run("Test.Dialog milestoneName R1");
     Ku::DialogScript::get()->add(L"milestoneDocuments", [] {
@@ -1416,11 +1424,91 @@ TEST_F(SavedTogether, GivesItsNameToTheChosenVersionsAlsoInAReplay) {
     TranscriptMgr::get()->endRecording();
     expectNames(1);
 
-    changeAll();
     Status status;
     TranscriptMgr::get()->replay(script, status);
     EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
     expectNames(2);
 }
+
+TEST_F(SavedTogether, TellsWhatElseIsSavedFromOtherTabs) {
+    addBody(pin, L"Rod", 2);
+    activate(top);
+    HString note;
+    Ku::DialogScript::get()->add(L"alsoSaved", [&] {
+        note = Ku::DialogScript::get()->current()->findChild<QLabel*>("alsoSaved")->text().toStdString();
+        return true;
+    });
+    run("Test.Dialog save click");
+    run("Commands.Start CyclonSaveCommand");
+    waitForUploads();
+    EXPECT_EQ(note, "This also saves your changes in: Pin");
+    EXPECT_EQ(service.item(pinId)->tipVersion, 2);
+}
+
+/// What the user and replays have changed before a replay saves "Top", and what becomes of "Pin".
+struct Shares {
+    /// "user" or "replay" for each of the steps in which Pin was changed. The last replay changes it before
+    /// it saves Top, the others are replays of their own.
+    const char* steps;
+    bool hasTab;
+    bool isStored;
+    friend void PrintTo(const Shares& shares, std::ostream* text) {
+        *text << shares.steps << (shares.hasTab ? " in its tab" : " in Top");
+    }
+};
+
+class SavedByReplay : public SavedTogether, public testing::WithParamInterface<Shares> {
+protected:
+    static Status replay(const HString& lines) {
+        const auto script = Tests::newFolder() / "steps.txt";
+        FileUtil::writeFile(script, lines);
+        Status status;
+        TranscriptMgr::get()->replay(script, status);
+        return status;
+    }
+};
+
+TEST_P(SavedByReplay, ContainsOnlyComponentsThatTheReplayHasChanged) {
+    const auto& [steps, hasTab, isStored] = GetParam();
+    if (!hasTab)
+        closeAll();
+    Document* const shown = hasTab ? top : open(topId);
+    Document* const part = DocumentMgr::get()->documentsByLineage(ToIString(pinId)).front();
+    ASSERT_NE(part->openedForReference(), hasTab);
+    const TextCommandFunction change("SavedByReplay", "Change", "Changes Pin", "", [&](const auto&) {
+        addBody(part, L"Rod", 2);
+        return TextCommandResult();
+    });
+    HString last;
+    for (const QString& step : QString(steps).split(' ')) {
+        if (step == "user")
+            addBody(part, L"Rod", 2);
+        else if (step == "replay")
+            EXPECT_TRUE(replay("SavedByReplay.Change").isOk());
+        else
+            last = "SavedByReplay.Change\n";
+    }
+    activate(shown);
+    const Status status = replay(last +
+                                 "Document.PartNumber T-1\n"
+                                 "Commands.Start CyclonSaveCommand CyclonSaveLabel string::Replayed\n");
+    waitForUploads();
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    EXPECT_EQ(service.item(topId)->tipVersion, 2);
+    EXPECT_EQ(service.item(pinId)->tipVersion, isStored ? 2 : 1);
+    EXPECT_EQ(part->isDirty(), !isStored);
+    // The user's next save stores all that was left.
+    activate(shown);
+    run("Dashboard.SaveCmd Saved");
+    waitForUploads();
+    EXPECT_EQ(service.item(pinId)->tipVersion, 2);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Replays, SavedByReplay,
+    testing::Values(Shares{"last", true, true}, Shares{"replay", true, true}, Shares{"user", true, false},
+                    Shares{"user", false, false}, Shares{"user last", true, true},
+                    Shares{"user last", false, true}, Shares{"replay user", true, false},
+                    Shares{"replay user last", true, true}));
 
 }  // namespace

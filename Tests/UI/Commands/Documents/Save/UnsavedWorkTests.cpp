@@ -324,6 +324,25 @@ TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAReplay) {
     }
 }
 
+TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAReplayAfterAnotherOne) {
+    const auto replay = [](const HString& line) {
+        const auto script = Tests::newFolder() / "steps.txt";
+        FileUtil::writeFile(script, line);
+        Status status;
+        TranscriptMgr::get()->replay(script, status);
+        return status;
+    };
+    for (const bool isOwn : {true, false}) {
+        Document* const bracket = part();
+        EXPECT_TRUE(replay("Document.PartNumber P-7").isOk());
+        if (isOwn)
+            addBody(bracket, L"Rod", 2);
+        EXPECT_EQ(replay("KuClientCommands.CloseDocumentCmd").isError(), isOwn);
+        EXPECT_EQ(documents->documents(), isOwn ? 1 : 0);
+        closeAll();
+    }
+}
+
 TEST_F(UnsavedWorkTest, LeavesNoNameForALaterVersionWhenItsSaveIsCancelled) {
     Document* const made = design("Bracket");
     const HString lineage = ToHString(made->lineageId());

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/Rows.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -902,6 +903,35 @@ TEST_F(Upload, ARecordedUploadIsReplayedWithoutTheDialog) {
     TranscriptMgr::get()->replay(local / "script.txt", status);
     EXPECT_THAT(names(inbox.id), ElementsAre("a;b", "a;b (2)", "c d", "c d (2)"))
         << ToHString(status.toString());
+}
+
+TEST_F(Upload, ARecordedLineAboutAFileDoesNotFindTheUploadOfItsName) {
+    using Object = CloudBrowser::Transcript::Object;
+    HString found;
+    const TextCommandFunction find("UploadTest", "Find", "Finds a file", "%s", [&](const auto& parameters) {
+        Object file;
+        const Status status = Object::toObject(ToHString(parameters[0]), file.id, file.type);
+        found = file.id;
+        return TextCommandResult(status.isError(), status.toString());
+    });
+    upload({file("Part.txt")});
+    const HString former = item("Part", inbox.id).id;
+    const auto script = local / "script.txt";
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
+    click({L"uploadButton"});
+    upload({file("Part.txt")}, {{"append", "true"}});
+    TranscriptMgr::get()->write(L"UploadTest.Find " + Strings::quote(Object::toPath(ToIString(former))));
+    TranscriptMgr::get()->endRecording();
+    for (const bool isThere : {true, false}) {
+        if (!isThere) {
+            for (const Store::Item& each : service.items(inbox.id))
+                ASSERT_TRUE(service.trashItem(each.id).isOk());
+        }
+        Status status;
+        TranscriptMgr::get()->replay(script, status);
+        EXPECT_EQ(status.isOk(), isThere) << ToHString(status.toString());
+        EXPECT_EQ(found, isThere ? former : "");
+    }
 }
 
 TEST_F(Upload, AFileOfAnotherProgramIsSavedAndThenSavedAgain) {

@@ -1,0 +1,30 @@
+#pragma once
+
+namespace Ks {
+
+class Document;
+
+/// The unsaved changes that were there before the present replay. The replay doesn't drop them without asking
+/// the user, and saves them only in designs that it has changed, too. Changes that an earlier replay has left
+/// don't count.
+namespace ChangesOfUser {
+
+/// Whether the document has such changes now.
+bool areIn(const Document& document);
+/// Whether the save of an assembly has to leave this component as it is, since it has no other changes.
+bool areLeftOut(const Document& document);
+
+/// While this object exists, saves contain these changes, since the user decides about them himself.
+class Decision {
+public:
+    Decision();
+    ~Decision();
+    Decision(const Decision&) = delete;
+    Decision& operator=(const Decision&) = delete;
+
+private:
+    const bool outer_;
+};
+
+}  // namespace ChangesOfUser
+}  // namespace Ks
