@@ -738,7 +738,7 @@ def save_and_replace(w):
     if part.changed and part not in w.tabs and not shown_in:
         part.parts, part.next, part.changed_in = part.saved, part.stored_next, None
         part.done, part.undone = [], []
-        w.forget({part})
+        w.forget()
     elif part.changed and part not in w.tabs and part.changed_in not in shown_in:
         part.changed_in = part.context = shown_in[0]
     w.look()

@@ -215,6 +215,8 @@ class World:
 
     def do(self, *lines):
         self.runs[-1].lines += lines
+        if "Document.Close" in lines:
+            self.forget()
 
     def restart(self, end="exit"):
         self.runs[-1].end = end
@@ -327,8 +329,7 @@ class World:
         self.end_history(design)
         if not design.versions:
             self.designs.remove(design)
-        # It is loaded again if Undo brings it back into an assembly.
-        self.forget({design}.difference(*(tab.within() for tab in self.tabs)))
+        self.forget()
 
     def end_history(self, design):
         """Only their own tabs can still undo what was changed in place in this one."""
@@ -352,9 +353,11 @@ class World:
         """The open designs, and those that they show or can show again."""
         return set(self.tabs).union(*(tab.within(removed=True) for tab in self.tabs))
 
-    def forget(self, closed=frozenset()):
-        """Only loaded designs remember their steps."""
-        for design in set(self.designs) - (self.loaded() - closed):
+    def forget(self):
+        """Only loaded designs remember their steps. Whenever one closes, saved components that were removed from the
+        others do so, too. They are loaded again if Undo brings them back."""
+        kept = set(self.tabs) | {design for design in self.loaded() if design.changed}
+        for design in set(self.designs) - kept.union(*(each.within() for each in kept)):
             design.done, design.undone = [], []
             design.reserved &= self.offline
             design.context = None
