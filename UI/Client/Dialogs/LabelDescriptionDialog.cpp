@@ -54,7 +54,7 @@ QString alsoSaved(Ks::Document* document, bool asLatest) {
     std::vector<const Ks::Document*> changed;
     for (const Ks::Document* const each : Ks::Utility::getSavableDocuments(document, asLatest)) {
         if (each != document && each->isDirty() && !each->openedForReference() &&
-            !Ks::StepOrder::isChangedInside(*each, *document))
+            Ks::StepOrder::placeOfChanges(*each) != document)
             changed.push_back(each);
     }
     if (changed.empty())
