@@ -451,9 +451,13 @@ std::shared_ptr<Folder> folderForNewFiles(std::shared_ptr<Folder> folder) {
 }
 
 HString projectForNewFiles() {
+    const bool isForScript = TextCommandMgr::get()->runningTextCmds();
+    const auto hub = Browser::get()->currentTenant();
+    if (isForScript && hub)
+        hub->awaitGroups();
     const HString last = lastProject();
     HString id = Browser::get()->getLastUsedProjectId();
-    const auto groups = Browser::get()->getGroupsFromTenant(Browser::get()->currentTenant());
+    const auto groups = Browser::get()->getGroupsFromTenant(hub);
     const auto used = groups.find(id);
     const HString other = used && used->permission(Actions::WRITE_ACTION) ? id : firstForSaving(groups);
     if (!other.empty())
@@ -461,7 +465,7 @@ HString projectForNewFiles() {
     const auto project = service().project(last);
     const bool isInOtherHub = project && project->hubId != Browser::get()->currentHubId();
     const bool isLost = !last.empty() && id != last && !isInOtherHub;
-    return isLost && TextCommandMgr::get()->runningTextCmds() ? HString() : id;
+    return isLost && isForScript ? HString() : id;
 }
 
 void rememberProjectForNewFiles(const HString& id) {

@@ -110,7 +110,7 @@ Collection<Group> Tenant::groups(const GroupsCompletion& completion) {
 }
 
 Status Tenant::awaitGroups() {
-    return await("projects", [this](const auto& done) { groups(done); });
+    return groups_.value() ? Status() : await("projects", [this](const auto& done) { groups(done); });
 }
 
 Status Tenant::update() {

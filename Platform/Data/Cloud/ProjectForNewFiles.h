@@ -16,7 +16,8 @@ std::shared_ptr<Folder> folderForNewFiles(std::shared_ptr<Folder> folder);
 /// Returns the project for new files when neither the user nor a script has named one: the one that was used
 /// last or, if the user can't save in that one or it isn't in the current hub, another one in which he can.
 /// If the last one is deleted, archived or closed to the user, a script gets an empty id and has to name a
-/// project, so that its files don't end up where nobody looks for them.
+/// project, so that its files don't end up where nobody looks for them. Waits for the list of projects only
+/// in a script. A dialog asks again when the list arrives.
 HString projectForNewFiles();
 
 /// Remembers the project of a new file if there is none yet that was used last. Otherwise the next file could

@@ -123,6 +123,8 @@ void Change::allow(const HString& placeId, Role role) {
         throw Refusal("NO_PERMISSION", text("ProjectArchived",
                                             "This project is archived and can only be read. "
                                             "Restore it, or choose another one."));
+    if (!project && isFolderId(placeId))
+        throw Refusal("NO_PERMISSION", missing(folder ? "projects" : "folders"));
     throw Refusal("NO_PERMISSION",
                   text("NoPermission",
                        "You don't have permission to change this. Ask the project's administrator "

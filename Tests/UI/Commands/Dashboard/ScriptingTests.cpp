@@ -154,6 +154,13 @@ TEST_F(PanelScripting, GoesToTheAutomationHubAndItsSamples) {
     EXPECT_EQ(run(L"CloudBrowser.GetActiveHubType"), first);
 }
 
+TEST_F(PanelScripting, WaitsForTheProjectsBeforeOneIsActivated) {
+    run(L"Store.Answers slow 300 projects");
+    run(L"Store.OpenProject Other");
+    run(L"Dashboard.ActivateProject \"Gearbox <b>\"");
+    EXPECT_EQ(Browser::get()->getLastUsedProjectId(), project.id);
+}
+
 TEST_F(PanelScripting, ReplaysWorkflowsAndTheChoicesInCopyDialogs) {
     save({.folderId = project.rootFolderId,
           .name = "Sheet",

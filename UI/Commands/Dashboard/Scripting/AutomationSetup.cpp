@@ -234,6 +234,8 @@ Result activateProject(const Parameters& parameters) {
     const auto hub = Browser::get()->currentTenant();
     if (!hub)
         return {1, L"No current tenant"};
+    if (const Status listed = hub->awaitGroups(); listed.isError())
+        return Result(listed);
     std::shared_ptr<Group> project = named(hub->groups(), Ks::ToHString(parameters[0]));
     if (Transcript::Object found; found.isPath(parameters[0])) {
         if (const Status status = found.toObject(Ks::ToHString(parameters[0]), found.id, found.type);

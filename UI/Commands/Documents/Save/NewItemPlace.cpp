@@ -87,8 +87,6 @@ static DocumentUtils::FolderPointer knownFolder(const Ks::HString& named) {
     if (!named.empty()) {
         browser->getFolderById(named, folder);
     } else if (Ks::TextCommandMgr::get()->runningTextCmds()) {
-        if (const auto hub = browser->currentTenant())
-            hub->awaitGroups();
         std::shared_ptr<Ks::CloudBrowser::Group> project;
         browser->getGroupById(Ks::CloudBrowser::projectForNewFiles(), project);
         if (project)
@@ -97,8 +95,7 @@ static DocumentUtils::FolderPointer knownFolder(const Ks::HString& named) {
     return folder;
 }
 
-/// Why a script that names no project can't save a new design.
-static Ks::Status whyNoProject() {
+Ks::Status whyNoProject() {
     const auto hub = Ks::CloudBrowser::Browser::get()->currentTenant();
     const Ks::Status listed = hub ? hub->awaitGroups() : Ks::Status();
     return listed.isError() ? listed

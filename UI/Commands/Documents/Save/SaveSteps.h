@@ -66,6 +66,8 @@ DocumentUtils::OpCode querySaveNewDocument(Ks::Document* document, const Documen
 
 /// Tells the user why there is no project to save in.
 Ks::IString whyNoPlace();
+/// Returns why a script that names no project can't store a new design or file.
+Ks::Status whyNoProject();
 /// Tells the user why there is no place to save to at the moment. The keys are the ids of the message, one
 /// for online and one for offline work.
 void notifyNoPlace(const wchar_t* onlineKey, const wchar_t* offlineKey);

@@ -174,6 +174,16 @@ bool saveElsewhere(const Ks::WIPFileMetaData& design) {
     // If earlier versions of the design are open, they have the same id, so the pointer is needed too.
     context.addArgument("DocumentPtr", documentPtrText(document.get()));
     context.argumentTranscriptSupport("DocumentPtr", false);
+    // The new version takes the description and name of the last refused save.
+    if (const auto saves =
+            Ks::CloudService::CloudFileStore::get()->queuedFiles(Ks::toPath(design.designFilePath()));
+        !saves.empty()) {
+        const Ks::JSONNode& label = saves.back().arguments;
+        const Ks::IString milestone = label["milestoneName"].asIString();
+        context.addArgument(CyclonNewItemCmdDef::labelArgument(), label["description"].asIString());
+        context.addArgument(CyclonNewItemCmdDef::isMilestoneChecked(), milestone.empty() ? L"" : L"true");
+        context.addArgument(CyclonNewItemCmdDef::milestoneName(), milestone);
+    }
     const Ks::IString former = document->path();
     CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context);
     // The path shows whether the design was saved. If it can't be saved under another name, the command only

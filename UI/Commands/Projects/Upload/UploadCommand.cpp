@@ -18,6 +18,7 @@
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Projects/Upload/QTUploadFileOptions.h"
 #include "UI/Commands/Projects/Upload/TranslationOptions.h"
 #include "UI/Commands/Support/AddInMember.h"
@@ -252,12 +253,7 @@ Ks::Status UploadCmd::gather() {
     }
     projectJson_ = Ks::ToIString(dialog->getMergedProjectJson());
     DashboardUtils::getFolderIdFromProject(projectJson_, folderId_, projectId_);
-    return projectJson_.empty() ? Ks::StatusCode::makeError(localizedString(
-                                      "UploadNoProject",
-                                      "There is no project to upload to, for example because the "
-                                      "last one was archived. Choose another one with "
-                                      "Dashboard.ActivateProject."))
-                                : Ks::Status();
+    return projectJson_.empty() ? Utils::whyNoProject() : Ks::Status();
 }
 
 void UploadCmd::upload() {

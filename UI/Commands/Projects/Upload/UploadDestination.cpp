@@ -9,6 +9,7 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/DialogParts.h"
 
+#include <QtCore/QPointer>
 #include <QtCore/QTimer>
 
 namespace Ku {
@@ -73,6 +74,14 @@ UploadDestination::UploadDestination(const Start& start, bool isFixed) : isFixed
     demoProject_ = hint("demoProjectLabel", "warning");
     column->addWidget(demoProject_);
 
+    findPlace(start);
+    showPlace();
+    awaitProjects(start);
+    enableButton();
+    Ks::OnlineStatusEventSource::get()->subscribe(this);
+}
+
+void UploadDestination::findPlace(const Start& start) {
     projectId_ = Ks::CloudBrowser::projectForNewFiles();
     if (const Ks::JSONNode ids(start.folderHierarchy); ids.isArray() && ids.size() > 0) {
         projectId_ = start.projectGroupId.empty() ? ids[0].asHString() : start.projectGroupId;
@@ -85,9 +94,23 @@ UploadDestination::UploadDestination(const Start& start, bool isFixed) : isFixed
     } else {
         startWhereTheUserIs();
     }
-    showPlace();
-    enableButton();
-    Ks::OnlineStatusEventSource::get()->subscribe(this);
+}
+
+void UploadDestination::awaitProjects(const Start& start) {
+    const auto hub = Browser::get()->currentTenant();
+    if (!folders_.empty() || !hub || !Browser::get()->isOnline())
+        return;
+    const QString none = noProject_->text();
+    noProject_->setText(localizedQString("dlgSaveFileOptions_Wait", "One moment..."));
+    hub->groups([self = QPointer(this), start, none](const Ks::Status& status, const auto&) {
+        // The user may have chosen a place meanwhile.
+        if (!self || !self->folders_.empty())
+            return;
+        self->noProject_->setText(status.isError() ? Ks::toQString(status.toString()) : none);
+        self->findPlace(start);
+        self->showPlace();
+        Q_EMIT self->changed();
+    });
 }
 
 void UploadDestination::startWhereTheUserIs() {
@@ -144,7 +167,7 @@ void UploadDestination::showPlace() {
             "so on.\nAlthough you can save your design in %1%, consider using or creating a different "
             "project.",
             Ks::ToIString(project->name())));
-    warning_->setHidden(refusal().isEmpty());
+    warning_->setHidden(folders_.empty() || mayWrite());
 }
 
 bool UploadDestination::mayWrite() const {
@@ -152,7 +175,7 @@ bool UploadDestination::mayWrite() const {
 }
 
 QString UploadDestination::refusal() const {
-    return folders_.empty() || mayWrite() ? QString() : warning_->text();
+    return mayWrite() ? QString() : folders_.empty() ? noProject_->text() : warning_->text();
 }
 
 void UploadDestination::onlineStatusChanged(Ks::OnlineStatusChangeEvent&) {

@@ -29,7 +29,7 @@ public:
     /// False if the user's current folder is not loaded yet.
     bool isResolved() const { return isResolved_; }
     bool mayWrite() const;
-    /// The reason why nothing can be uploaded to the folder. Empty if that is possible, or without a folder.
+    /// The reason why nothing can be uploaded. Empty if that is possible.
     QString refusal() const;
     const Ks::HString& projectId() const { return projectId_; }
     /// The `mergedProjectJson` of the destination's folder, as text. Empty without a destination.
@@ -39,6 +39,9 @@ Q_SIGNALS:
     void changed();
 
 private:
+    void findPlace(const Start& start);
+    /// If no place was found, looks again when the service has sent the list of projects.
+    void awaitProjects(const Start& start);
     void startWhereTheUserIs();
     void setFolder(const std::shared_ptr<Ks::CloudBrowser::Folder>& folder);
     void ask();

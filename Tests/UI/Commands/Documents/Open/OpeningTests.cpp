@@ -31,6 +31,7 @@
 #include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Commands/Documents/New/NewDocumentCommand.h"
 #include "UI/Commands/Documents/Open/OpenDocumentUtil.h"
+#include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/FolderBrowser/QTDestinationsDlg.h"
 
@@ -923,6 +924,29 @@ TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
     EXPECT_TRUE(saveElsewhere(shown()->path())) << "its component is in the same team again";
 }
 
+TEST_F(Designs, KeepDescriptionAndNameOfAWaitingSaveThatIsStoredElsewhere) {
+    Store::Project gears;
+    ASSERT_TRUE(service.createProject(ownProject().hubId, "Gears", gears).isOk());
+    CloudBrowser::Browser::get()->setLastUsedProjectId(gears.id);
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    Document* const pin = newDesign(L"Pin");
+    addBody(pin, L"Block", 1);
+    run("Dashboard.SaveCmd First Pin");
+    addBody(pin, L"Tip", 1);
+    run("Commands.Start CyclonSaveCommand isMilestoneChecked string::true MilestoneName string::Release " +
+        Ku::Commands::CyclonNewItemCmdDef::labelArgument()->name() + " string::Second");
+    run("Store.DeleteProject Gears");
+    run("Test.Answer \"Save As\"");
+    CloudBrowser::Browser::get()->setCurrentFolderPath({home});
+    click({L"SaveButton"});
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    Tests::waitUntil([&] { return testing::Value(names(home), testing::Contains("Pin")); });
+    waitForUploads();
+    const auto stored = service.version(item("Pin", home).tipVersionId());
+    EXPECT_EQ(stored->description, "Second");
+    EXPECT_EQ(stored->milestone, "Release");
+}
+
 TEST_F(Designs, LoseNoOtherSaveWithACancelledOne) {
     auto* const store = CloudService::CloudFileStore::get();
     Questions questions;
@@ -970,6 +994,9 @@ TEST_F(Designs, WhoseProjectWasDeletedBeforeTheirFirstUploadCanBeAnsweredForToge
         EXPECT_THAT(ToHString(question.text), HasSubstr("The project was deleted"));
     EXPECT_THAT(ToHString(questions.all[0].checkBoxText), HasSubstr("all other designs"));
     EXPECT_EQ(questions.all[1].checkBoxText, L"") << "there are no others";
+    Store::Folder none;
+    EXPECT_THAT(ToHString(service.createFolder(gears.rootFolderId, "New", none).toString()),
+                HasSubstr("This project no longer exists"));
 }
 
 TEST_F(Designs, ThatTheUserMayNoLongerSaveShareOneAnswer) {

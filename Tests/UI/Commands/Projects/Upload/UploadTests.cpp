@@ -286,6 +286,37 @@ TEST_F(UploadDialog, AReadOnlyDestinationDisablesUpload) {
     EXPECT_EQ(JSONNode(dialog->getMergedProjectJson())["rootFolder"]["fd"].asHString(), home);
 }
 
+TEST_F(UploadDialog, BecomesUsableWhenTheProjectsArrive) {
+    int projects = 0;
+    const auto forgetProjects = [&](const HString& answers) {
+        run("Store.Answers " + answers + " projects");
+        CloudBrowser::Browser::get()->setCurrentFolderPath({});
+        run("Store.OpenProject New" + std::to_string(++projects));
+    };
+    const auto reason = [&] { return find<QPushButton>("uploadButton")->toolTip().toStdString(); };
+    const Path notes = file("Notes.txt");
+    inbox.id.clear();
+    forgetProjects("slow 500");
+    show({"Notes.txt"});
+    EXPECT_FALSE(uploads());
+    EXPECT_EQ(reason(), "One moment...");
+    Tests::waitUntil([&] { return find<QPushButton>("uploadButton")->isEnabled(); });
+    EXPECT_TRUE(find<QLabel>("noProjectLabel")->isHidden());
+    EXPECT_TRUE(uploads());
+
+    forgetProjects("slow 500");
+    run("Commands.Start UploadCommand path string::" + notes.string());
+    waitForUploads();
+    EXPECT_THAT(names(home), testing::Contains("Notes"));
+
+    forgetProjects("failing 0");
+    show({"Notes.txt"});
+    Tests::waitUntil([&] { return reason().find("service") != HString::npos; });
+    EXPECT_THAT(ToHString(attempt("Commands.Start UploadCommand path string::" + notes.string()).message),
+                HasSubstr("service"));
+    run("Store.Answers good");
+}
+
 using Upload = Tests::Uploads;
 
 TEST_F(Upload, GetsItsPictureLaterWhenTheProgramHadEndedBefore) {
