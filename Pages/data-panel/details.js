@@ -37,7 +37,9 @@ export function showDetails(item) {
     };
     const related = (file) =>
         make("li", { className: "bar" }, twoLines(file.name, file.location), closing("View", () => call("showInLocation", file)));
-    const draw = ([{ file, uses, usedIn, drawings }, { versions }, pattern]) => {
+    const configuration = (file) =>
+        make("li", { className: "bar" }, twoLines(file.name, `V${file.version}`), closing("Show History", () => showHistory(file)));
+    const draw = ([{ file, uses, usedIn, drawings, configurations }, { versions }, pattern]) => {
         writeTimesAs(pattern);
         const version = ({ versionUrn, number, description, createdBy, created }) =>
             make(
@@ -54,6 +56,7 @@ export function showDetails(item) {
             ...section("Uses", uses.map(related)),
             ...section("Used In", usedIn.map(related)),
             ...section("Drawings", drawings.map(related)),
+            ...section("Configurations", configurations.map(configuration)),
         ];
     };
     const work = () => Promise.all([ticket("get_item_details", { id }), ticket("get_item_history", { id }), call("getDateTimeFormat")]);

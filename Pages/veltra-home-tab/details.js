@@ -123,11 +123,12 @@ function tabs() {
             several: properties.multiSelectMainMsgInDetailsPage ?? details.stateHandler.multiSelectMainMsg,
             unfit: properties.multiSelectMainMsg ?? details.stateHandler.unSupportedFileMainMsg,
             ticket: "get_item_details",
-            draw: (_, { file, uses, usedIn, drawings }) => [
+            draw: (_, { file, uses, usedIn, drawings, configurations }) => [
                 ...overview(file),
                 related(titles?.UsesSection ?? details.usesSection.title, uses, "fileInDetailsPageContextMenu"),
                 related(titles?.UsedInSection ?? details.usedInSection.title, usedIn, "usedInContextMenu"),
                 related(titles?.DrawingsSection ?? details.drawingsSection.title, drawings, "fileInDetailsPageContextMenu"),
+                configurations.length > 0 && related("Configurations", configurations, "fileInDetailsPageContextMenu"),
             ],
         },
         properties: {

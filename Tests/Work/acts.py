@@ -420,6 +420,25 @@ def add_row(w):
     w.look()
 
 
+@act(3)
+def click_eye(w):
+    """Hides or shows a mark in the active row of a configured design, and saves that."""
+    if w.offline:
+        raise Impossible
+    # The first row still has all marks, in the order of their numbers. The model can't follow changes of a row that
+    # others show.
+    design = work_on(w, lambda each: each.table and each.table.active != "Full"
+                     and not any(other.contains(each) for other in w.designs))
+    rows, active = design.table.rows, design.table.active
+    marks = sorted(rows["Full"])
+    mark = w.pick(set(marks) - (rows[active] if len(rows[active]) == 1 else set()))
+    w.do(f"Transcripting.Show {'false' if mark in rows[active] else 'true'} {6 + marks.index(mark)}")
+    w.change(design, {0: (Table(rows | {active: rows[active] ^ {mark}}, active), 0)})
+    w.look()
+    save(w)
+    design.done = []
+
+
 @act(1)
 def change_file(w):
     """Makes or changes a file of this computer."""

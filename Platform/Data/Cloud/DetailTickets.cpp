@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Cloud/VersionPictures.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/HubDocuments.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -72,7 +73,8 @@ Status thumbnails(const JSONRef& args, const JSONRef& answer) {
     return {};
 }
 
-/// Answers with the "file", the designs that it "uses", those that it is "usedIn", and its "drawings".
+/// Answers with the "file", the designs that it "uses", those that it is "usedIn", its "drawings" and its
+/// "configurations". One of these has the history from before the design was converted.
 Status itemDetails(const JSONRef& args, const JSONRef& answer) {
     const auto item = visibleItem(idIn(args));
     const auto tip = item ? service().version(item->tipVersionId()) : std::nullopt;
@@ -89,12 +91,15 @@ Status itemDetails(const JSONRef& args, const JSONRef& answer) {
     for (const char* name : {"partNumber", "designKind"})
         answer["file"][name] = properties[name].asHString();
 
-    std::map<HString, std::set<HString>> related{{"uses", {}}, {"usedIn", {}}, {"drawings", {}}};
+    std::map<HString, std::set<HString>> related{
+        {"uses", {}}, {"usedIn", {}}, {"drawings", {}}, {"configurations", {}}};
     for (const Store::Reference& reference : service().references(tip->id))
         related["uses"].insert(reference.toItemId);
     for (const Store::Reference& reference : service().usedBy(item->id))
         related[reference.kind == "DRAWING" ? "drawings" : "usedIn"].insert(
             Store::lineageOfVersion(reference.fromVersionId));
+    for (const auto& [row, configuration] : Store::configurationsOf(item->id))
+        related["configurations"].insert(configuration.id);
     for (const auto& [name, ids] : related) {
         std::vector<Store::Item> files;
         for (const HString& id : ids) {

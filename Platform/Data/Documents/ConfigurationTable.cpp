@@ -86,6 +86,20 @@ void ConfigurationTable::activate(const Entity* row) {
         object->isVisible(shows(row, object));
 }
 
+Property ConfigurationTable::hiddenNow() const {
+    const Entity* const row = activeRow();
+    Ids ids = row->get<Ids>("hidden");
+    bool isChanged = false;
+    for (const DesignObject* object : columns()) {
+        if (shows(row, object) == object->isVisible())
+            continue;
+        isChanged = true;
+        if (std::erase(ids, double(object->id())) == 0)
+            ids.push_back(double(object->id()));
+    }
+    return isChanged ? Property(ids) : row->property("hidden");
+}
+
 std::vector<DesignObject*> ConfigurationTable::columns() const {
     const Ids ids = get<Ids>("columns");
     std::vector<DesignObject*> found;

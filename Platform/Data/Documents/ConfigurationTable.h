@@ -32,6 +32,10 @@ public:
     void makeFirst(const HString& key);
     /// Shows and hides the objects of the design as the row says.
     void activate(const Entity* row);
+    /// What the "hidden" property of the active row has to be, so that the row shows what the design shows.
+    /// Each step that shows or hides something sets it, so that the configuration is stored as the user sees
+    /// it.
+    Property hiddenNow() const;
 
     std::vector<DesignObject*> columns() const;
     bool shows(const Entity* row, const DesignObject* object) const;

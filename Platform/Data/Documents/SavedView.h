@@ -6,7 +6,7 @@ namespace Ks {
 
 class Document;
 
-/// Whether an object is visible, or a configuration active.
+/// Whether an object is visible, what a configuration hides, or which one is active.
 struct ViewValue {
     StrongRef<Entity> object;
     HString key;

@@ -11,6 +11,8 @@
 #include "Platform/Data/Documents/SavedView.h"
 #include "Platform/Data/Documents/StepOrder.h"
 
+#include <QtCore/QScopedValueRollback>
+
 #include <functional>
 
 namespace Ks {
@@ -166,6 +168,14 @@ void TransactionMgr::commit() {
             }
         }
         LinkUsers::removeUnusedLinks(*document_, givenUp);
+        auto* const table = std::ranges::count(open_.front()->edits_, "visible", &Transaction::Edit::key)
+                                ? ConfigurationTable::of(document_)
+                                : nullptr;
+        if (Entity* const row = table ? table->activeRow() : nullptr) {
+            // As in other designs, it is no edit to hide or show something.
+            const QScopedValueRollback isEdit(static_cast<Step&>(*open_.front()).isEdit);
+            row->set("hidden", table->hiddenNow());
+        }
     }
     const auto done = open_.back();
     open_.pop_back();
@@ -400,12 +410,17 @@ SavedView::SavedView(Document& document) : document_(&document) {
     }
     users_ = history.show(saved);
     const ConfigurationTable* const table = ConfigurationTable::of(&document);
-    if (!table || !std::ranges::count(users_, "active", &ViewValue::key))
+    Entity* const row = table && !users_.empty() ? table->activeRow() : nullptr;
+    if (!row)
         return;
-    // What the saved configuration shows may have changed since the user has activated another one.
+    // What the saved configuration shows may have changed since the user has hidden something in it or
+    // activated another one.
     ViewState shown;
-    for (DesignObject* const object : table->columns())
-        shown.push_back({object, "visible", table->shows(table->activeRow(), object)});
+    if (!std::ranges::count(users_, "active", &ViewValue::key))
+        shown.push_back({row, "hidden", table->hiddenNow()});
+    else
+        for (DesignObject* const object : table->columns())
+            shown.push_back({object, "visible", table->shows(row, object)});
     const ViewState before = history.show(shown);
     users_.insert(users_.begin(), before.begin(), before.end());
 }

@@ -519,7 +519,17 @@ TEST_F(CommentsPanel, ASaveForACommentShowsTheSavedConfigurationWhole) {
     };
     EXPECT_EQ(shown(kit), 0);
     closeAll();
-    EXPECT_EQ(shown(open(id)), 2);
+    Document* const again = open(id);
+    EXPECT_EQ(shown(again), 2);
+
+    run("Transcripting.Show false " + ObjectPath(root(again)->bodies().front()).toString());
+    run("Configurations.Show Full Bolt off");
+    say("Comments.postText", R"({"comment": "Without the bolt"})");
+    waitUntil([&] { return service.item(id)->tipVersion == 3; });
+    EXPECT_THAT(run("Configurations.List"), testing::HasSubstr("Full (active)\tLid off\tBolt off"));
+    closeAll();
+    EXPECT_EQ(shown(open(id)), 1);
+    EXPECT_THAT(run("Configurations.List"), testing::HasSubstr("Full (active)\tLid on\tBolt off"));
 }
 
 TEST_F(CommentsPanel, ADraftStaysWithItsVersionAndItsPointWhileTheUserLooksElsewhere) {

@@ -8,6 +8,7 @@
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
+#include "UI/Commands/Collaboration/Versions/HistoryWebController.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 
@@ -598,4 +599,15 @@ TEST_F(DataPanelPage, ShowsTheDetailsOfAFileHereAndOnTheWeb) {
     page->see("dialog", "Assembly Design");
     page->click("dialog li button", "Open");
     waitUntil([&] { return shown()->lineageUrl() == ToIString(bracket); });
+
+    run(L"Store.Colleague convert \"Bracket <i>\"");
+    page->see(".item", "Robin Berg");
+    choose("Bracket", "Details");
+    page->click("dialog li button", "Show History");
+    auto& histories = *Ku::CDEHistoryMgr::get();
+    waitUntil([&] {
+        return histories.getCDEWebController() && histories.getCDEWebController()->isDialogVisible();
+    });
+    const Tests::PageDriver history(histories.getCDEWebController()->webBrowser());
+    history.see(".item .name", "V2");
 }

@@ -423,7 +423,10 @@ TEST_P(HomeForms, DetailsShowWhatADesignUsesAndForeignFilesAreConverted) {
     add("Mesh", "obj", "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
     add("Broken", "stl");
     ASSERT_TRUE(service.addRecent(service.search(service.hubs().at(0).id, "Lamp Arm").at(0).id).isOk());
+    ASSERT_TRUE(service.addRecent(service.search(service.hubs().at(0).id, "Shelf Unit").at(0).id).isOk());
     start();
+    choose("Shelf Unit", "Details");
+    page->see(".details h2", "Configurations (3)");
     choose("Lamp Arm", "Details");
     page->see(".details h2", "Used In (1)");
     page->click(".details li [aria-haspopup]");

@@ -22,6 +22,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -1131,6 +1132,57 @@ TEST_F(LinkedDesignsTest, AConversionTakesNoConfigurationOutOfAColleaguesDesign)
     waitForUploads();
     EXPECT_EQ(service.item(former)->folderId, hers);
     EXPECT_EQ(Store::configurationsOf(ToHString(rack->lineageId())).size(), 2u);
+}
+
+TEST_F(LinkedDesignsTest, WhatTheUserHidesIsHiddenInTheActiveConfiguration) {
+    Document* const rack = design("Rack");
+    addBody(rack, L"Lid", 2);
+    configure(rack);
+    Ku::ScriptedAnswers::get()->add(L"OK");  // converts it
+    save(rack);
+    const auto bodies = root(rack)->bodies();
+    const HString block = " " + ObjectPath(bodies[0]).toString(),
+                  lid = " " + ObjectPath(bodies[1]).toString();
+    const HString hide = "Transcripting.Show false", show = "Transcripting.Show true";
+    const HString undo = "Commands.Start UndoCommand", redo = "Commands.Start RedoCommand";
+    const HString full = "Configurations.Activate Full", empty = "Configurations.Activate Empty";
+    const struct {
+        const char* what;
+        std::vector<HString> lines;
+        const char* shown;
+    } cases[] = {
+        {"hidden", {hide + block}, "Empty: Lid; Full: Lid; "},
+        {"another row is activated", {hide + block, empty, full}, "Empty: Lid; Full: Lid; "},
+        {"shown in a row without it", {empty, show + block}, "Empty: Block Lid; Full: Block Lid; "},
+        {"undone", {hide + block, empty, undo, undo}, "Empty: Lid; Full: Block Lid; "},
+        {"redone", {hide + block, empty, undo, undo, redo, redo}, "Empty: Lid; Full: Lid; "},
+        {"not in the table", {hide + lid}, "Empty: ; Full: Block; "},
+    };
+    for (const auto& [what, lines, shown] : cases) {
+        SCOPED_TRACE(what);
+        for (const HString& line : lines) {
+            run(line);
+            EXPECT_TRUE(!rack->isDirty() || StepOrder::areOfView(*rack)) << "looking reserves no design";
+        }
+        save(rack);
+        std::map<HString, HString> stored;
+        for (const auto& [key, row] : Store::configurationsOf(ToHString(rack->lineageId()))) {
+            Status status;
+            const auto design = DesignFile::read(ToIString(service.content(row.tipVersionId())), status);
+            ASSERT_TRUE(design);
+            for (const auto* const body : root(design.get())->bodies())
+                stored[row.name] += body->isVisible() ? " " + ToHString(body->name()) : "";
+        }
+        HString text;
+        for (const auto& [row, names] : stored)
+            text += row + ":" + (names.empty() ? " " : names) + "; ";
+        EXPECT_EQ(text, shown);
+        run("Configurations.Show Full Block on");
+        run("Configurations.Show Empty Block off");
+        run(full);
+        run(show + lid);
+        save(rack);
+    }
 }
 
 TEST_F(LinkedDesignsTest, OneConfigurationIsSavedAsAStandardDesignWithItsDrawings) {
