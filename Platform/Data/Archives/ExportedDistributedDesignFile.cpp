@@ -247,6 +247,11 @@ private:
         if (const HString design = Store::configuredVersionOf(node.about); !design.empty()) {
             node.row = properties["row"].asHString();
             node.configuredDesign = addStored(design);
+        } else if (const auto item = service().item(version->itemId);
+                   item && Store::isConfigurationFolder(item->folderId)) {
+            // The design was converted since, and had another name before.
+            node.friendlyName = version->name;
+            node.displayName = version->name + "." + node.contentType;
         }
     }
 

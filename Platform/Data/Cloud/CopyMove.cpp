@@ -93,7 +93,8 @@ public:
                  const std::optional<EarlierVersions::ShownDesign>& shown = {}) {
         // Asked before the item is read. If the last save arrived in between, the copy would lack it without
         // a warning.
-        const bool isInProject = CloudService::lastSaveOf(versionUrn).isInProject();
+        const bool isInProject = !CloudFileStore::get()->isBeingConverted(lineageOfVersion(versionUrn)) &&
+                                 CloudService::lastSaveOf(versionUrn).isInProject();
         const auto item = service().item(lineageOfVersion(versionUrn));
         const auto version = service().version(versionUrn);
         if (!item || !version || MissingXRefUtil::isInTrash(*item) ||

@@ -95,8 +95,17 @@ IString troubleOf(const QueueItem& upload) {
     return reason.starts_with(code) ? reason.substr(code.size()) : reason;
 }
 
-/// Returns the design with which this one is saved: for a configuration, its configured design.
+/// Returns the design with which this one is saved: for a configuration, its configured design, also while
+/// the conversion waits for its upload.
 static HString savedWith(const HString& lineage) {
+    // The queue is asked first, since a conversion that arrives in between makes the design a configuration.
+    const auto* const store = CloudFileStore::get();
+    if (store->isBeingConverted(lineage)) {
+        for (const QueueItem& save : store->queuedSaves()) {
+            if (save.arguments["converts"].asHString() == lineage)
+                return save.lineageUrn;
+        }
+    }
     const auto item = LocalService::get()->item(lineage);
     return item && Store::isConfigurationFolder(item->folderId)
                ? Store::designOfConfigurations(item->folderId)

@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Scene/BatchRender/RenderService.h"
 #include "Tests/Support/PageDriver.h"
@@ -217,6 +218,32 @@ TEST_F(LastWork, OnAComponentIsNeededForAVersionOfItsAssembly) {
         EXPECT_EQ(CloudService::whatProjectLacks(withChosenVersion), L"");
         cleanUp();
     }
+}
+
+TEST_F(LastWork, OnAComponentIsMissedWhileItIsBeingConverted) {
+    Document* const pin = design("Pin");
+    const HString rack = ToHString(design("Rack", {pin})->lineageId());
+    addBody(pin, L"Second", 2);
+    activate(pin);
+    run("Configurations.Add Full");
+    run("Configurations.Show Full Second on");
+    store->stopUploadThreads();
+    ScriptedAnswers::get()->add(L"OK");
+    run("Dashboard.SaveCmd Second");
+    closeAll();
+    EXPECT_THAT(ToHString(CloudService::whatProjectLacks(rack)),
+                ContainsRegex("^Pin.*(" + HString(reasons[waits]) + ")"));
+    auto* const browser = CloudBrowser::Browser::get();
+    const IString place = browser->getCachedFolderById(home)->mergedProjectJson().toIString();
+    const HString whole = R"([{"id": ")" + rack + R"(", "includes": ["XREFS"]}])";
+    EXPECT_TRUE(browser->doCopyMove(false, whole, place).isOk());
+    Tests::waitUntil([&] { return told_.find("Pin") != HString::npos; });
+
+    ASSERT_TRUE(service.answers("slow", 300, "upload").isOk());
+    store->startUploadThreads();
+    Document* const derived = newDesign(L"New");
+    run("Document.Derive Rack");
+    EXPECT_EQ(visibleBodies(derived->activeAsset()).size(), 3u) << "one of the rack, two of the pin";
 }
 
 TEST_F(LastWork, IsMissedWhereverItsProjectHasLostIt) {

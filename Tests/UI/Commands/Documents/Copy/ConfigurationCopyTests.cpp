@@ -163,6 +163,7 @@ TEST_P(ConfigurationCopies, ShowWhatTheOriginalsDidAndNoOriginal) {
         inbox = newFolder();
         upload({archive});
         EXPECT_EQ(bodiesIn(item(name, inbox.id).id), expected[name]);
+        EXPECT_EQ(item("Kit", inbox.id).name, "Kit") << "an earlier version isn't named after its row";
         expectAllIn(inbox.id, item(name, inbox.id).id);
     }
     EXPECT_TRUE(service.check().isOk());
