@@ -149,7 +149,7 @@ export const commentEditor = () =>
         placeholder: text("Comment here..."),
         message: ({ picture, link }) => [
             picture ? "Comments.postImage" : "Comments.postText",
-            { localFilePath: picture?.localFilePath, ...link },
+            { localFilePath: picture?.localFilePath, camera: picture?.camera, ...link },
         ],
         extras,
         tools,
@@ -161,11 +161,9 @@ listen("startCommentInteractiveCmd", ({ cmdContext }) => {
     picking = cmdContext;
     change({ link: undefined });
 });
-listen("endCommentInteractiveCmd", ({ isLeft }) => {
+listen("endCommentInteractiveCmd", () => {
     picking = "";
-    // The draft keeps its link while the user looks at another design, and while the comment is being posted, in case
-    // it has to be posted again.
-    change(isLeft || (app.design && draftFor(app.draft).status) ? {} : { link: undefined });
+    change({});
 });
 for (const event of ["setAssociatedBody", "setAssociatedPoint"])
     listen(event, (link) => change({ link: link.externalEntityId ? link : undefined }));

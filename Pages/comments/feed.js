@@ -6,7 +6,7 @@ import { notify } from "../common/notice.js";
 import { text } from "../common/panel-texts.js";
 import { abandon, cover, load } from "../common/state.js";
 import { commentEditor } from "./composer.js";
-import { app, listen, moveDraft, ready } from "./session.js";
+import { app, draftFor, listen, moveDraft, ready, renew } from "./session.js";
 import { keepViewIn, thread } from "./thread.js";
 
 /**
@@ -106,7 +106,10 @@ const beginWriting = () => document.activeElement === document.body && writing.q
 function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEarlierVersion, configurations = [] } }) {
     app.versionUrn = documentUri;
     const draft = isEarlierVersion ? documentUri : lineageUri;
-    if (documentUri && draft === app.draft) return configurations.forEach(moveDraft);
+    if (documentUri && draft === app.draft) {
+        configurations.forEach(moveDraft);
+        return void renew(draftFor(draft));
+    }
     // Save As Latest makes the earlier version in the tab the latest one, and the user goes on writing.
     const former = app.design === lineageUri && app.draft;
     clear();
@@ -117,6 +120,7 @@ function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEa
     if (former) moveDraft(former);
     configurations.forEach(moveDraft);
     put(writing, commentEditor());
+    renew(draftFor(draft));
     if (document.hasFocus()) beginWriting();
     put(heading, make("h2", { className: "grow" }, text("Activity")), iconButton("refresh", text("Refresh"), refresh));
     getComments();

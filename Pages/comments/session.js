@@ -2,13 +2,17 @@
 
 import { call, on, ticket } from "../common/bridge.js";
 import { batched } from "../common/dom.js";
+import { notify } from "../common/notice.js";
 import { text, textsLoaded } from "../common/panel-texts.js";
 
 /** `draft` is the id of the draft for a new comment: each earlier version of a design has its own. */
 export const app = { user: "", design: "", draft: "", versionUrn: "", canView: true, canLink: true };
 
-/** The texts of the drafts by the id of the design or comment. They are stored with the user's preferences. */
-const texts = new Map();
+/**
+ * The drafts by the id of the design or comment, as `[text, { link, picture }]`. They are stored with the user's
+ * preferences.
+ */
+const stored = new Map();
 
 export const ready = Promise.all([
     call("Comments.getUser"),
@@ -18,7 +22,7 @@ export const ready = Promise.all([
     textsLoaded,
 ]).then(([{ userId }, { commentVersion }, { isObjectPointLinkSupported }, { value }]) => {
     Object.assign(app, { user: userId, canView: commentVersion >= 2, canLink: isObjectPointLinkSupported });
-    for (const [id, text] of JSON.parse(value || "[]")) texts.set(id, text);
+    for (const [id, ...content] of JSON.parse(value || "[]")) stored.set(id, content);
 });
 
 /** Like `on`, but events are handled only after the page is ready. They keep their order. */
@@ -33,21 +37,25 @@ const drafts = new Map();
 /** The key contains the user, so that nobody gets the drafts of another user. */
 const keyOf = (id) => `${app.user} ${id}`;
 
-const kept = (id) => JSON.parse(sessionStorage.getItem(keyOf(id))) ?? { text: texts.get(id) ?? "" };
-
-let areTextsKept = true;
-/** Only the last 20 texts are kept, since some drafts are never removed. */
-function keepTexts() {
-    areTextsKept = true;
-    ticket("page_option", { name: "CommentDrafts", value: JSON.stringify([...texts].slice(-20)) });
+function kept(id) {
+    const [text = "", about] = stored.get(id) ?? [];
+    return JSON.parse(sessionStorage.getItem(keyOf(id))) ?? { text, ...about };
 }
-const keepTextsSoon = batched(() => areTextsKept || keepTexts(), 500);
+
+let areDraftsKept = true;
+/** Only the last 20 drafts are kept, since some are never removed. */
+function keepDrafts() {
+    areDraftsKept = true;
+    const all = [...stored].map(([id, content]) => [id, ...content]);
+    ticket("page_option", { name: "CommentDrafts", value: JSON.stringify(all.slice(-20)) });
+}
+const keepDraftsSoon = batched(() => areDraftsKept || keepDrafts(), 500);
 
 /**
  * Returns the draft for a design or comment: `{ text, picture, link, status, failure }`. `link` is the object or point
  * that the user has selected for the comment. `status` is the message while the comment is being posted, and `failure`
- * says why that has failed. The text and the picture are kept when the page is replaced because the user works offline.
- * The text is also kept after the program ends.
+ * says why that has failed. Everything that the user has made is kept when the page is replaced because he works
+ * offline, and after the program ends.
  */
 export function draftFor(id) {
     if (!drafts.has(id)) {
@@ -58,27 +66,46 @@ export function draftFor(id) {
     return drafts.get(id);
 }
 
-export const hasDraft = (id) => Boolean((drafts.get(id) ?? kept(id)).text);
+const isEmpty = ({ text, picture, link }) => !text && !picture && !link;
+export const hasDraft = (id) => !isEmpty(drafts.get(id) ?? kept(id));
+
+/** The picture is in a file, so its preview isn't stored. */
+const withoutPreview = (picture) => picture && { ...picture, imageData: undefined };
 
 export function write(draft, values) {
-    const { id, text, picture, token } = Object.assign(draft, values);
-    sessionStorage.removeItem(keyOf(id));
-    try {
-        if (text || picture) sessionStorage.setItem(keyOf(id), JSON.stringify({ text, picture, token }));
-    } catch {
-        // The storage has no room for the picture. The text is stored below in any case.
-    }
-    if (text === (texts.get(id) ?? "")) return;
-    texts.delete(id);
-    if (text) texts.set(id, text);
-    areTextsKept = false;
-    keepTextsSoon();
+    const { id, text, link, token } = Object.assign(draft, values);
+    const picture = withoutPreview(draft.picture);
+    if (isEmpty(draft)) sessionStorage.removeItem(keyOf(id));
+    else sessionStorage.setItem(keyOf(id), JSON.stringify({ text, picture, link, token }));
+    const content = link || picture ? [text, { link, picture }] : [text];
+    if (JSON.stringify(content) === JSON.stringify(stored.get(id) ?? [""])) return;
+    stored.delete(id);
+    if (!isEmpty(draft)) stored.set(id, content);
+    areDraftsKept = false;
+    keepDraftsSoon();
+}
+
+/**
+ * Brings back the preview of a draft's picture, and takes the object or point off if the design doesn't have it in the
+ * version that is open now.
+ */
+export async function renew(draft) {
+    const { link, picture } = draft;
+    if (!link && !picture) return;
+    const known = await call("Comments.renewDraft", { lineageUri: app.design, link, picture: withoutPreview(picture) });
+    // The user has changed the draft meanwhile, or he looks at another design.
+    if (!known || draft.id !== app.draft || draft.link !== link || draft.picture !== picture) return;
+    if (link && !known.link)
+        notify(text("What you have selected for your comment isn't in this version of the design."), { level: "warning" });
+    if (picture && !known.picture) notify(text("The picture can't be read."), { level: "error" });
+    write(draft, { link: known.link, picture: known.picture });
+    draft.changed?.();
 }
 
 export function discard(draft) {
     write(draft, { text: "", picture: undefined, link: undefined, token: undefined, failure: undefined });
-    // The program may end before the next batch, and the text of a posted comment must not come back.
-    keepTexts();
+    // The program may end before the next batch, and a posted comment must not come back.
+    keepDrafts();
 }
 
 /** Moves a draft into the one for a new comment, as if the user had written it there. Returns whether there was one. */
@@ -143,9 +170,9 @@ export async function send(draft, message, args) {
     draft.failure = undefined;
     tell(draft, text("Posting..."));
     // The application deletes the text when the comment is posted. Storing it later would bring it back.
-    if (!areTextsKept) keepTexts();
+    if (!areDraftsKept) keepDrafts();
     const { requestToken } = await call(message, { comment: draft.text.trim(), lineageUri: app.design, ...args });
-    if (!requestToken) return end(draft, { reason: text("Comment cannot be posted") });
+    if (!requestToken) return end(draft, { reason: text("Comment cannot be posted") }), renew(draft);
     write(draft, { token: requestToken });
     follow(draft);
 }

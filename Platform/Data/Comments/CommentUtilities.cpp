@@ -51,6 +51,22 @@ HString rootAnalyticsName() {
     return "Comments";
 }
 
+HString externalIdOf(const ObjectPath& object) {
+    HString id;
+    for (const auto& entity : object.entities()) {
+        const auto identity = entity->get<HString>("identity");
+        id +=
+            (id.empty() ? "" : "/") + std::to_string(entity->id()) + (identity.empty() ? "" : "." + identity);
+    }
+    return id;
+}
+
+ObjectPath objectWithId(Asset* asset, std::string_view externalId) {
+    // Reads only the numbers before the points.
+    const ObjectPath object = ObjectPath::fromString(asset, externalId);
+    return externalIdOf(object) == externalId ? object : ObjectPath();
+}
+
 int getLinkEntitySupportStatus(const Document* document) {
     return document && document->isOnDisk() ? 1 : 0;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Status.h"
+#include "Platform/Data/Documents/Selection.h"
 
 #include <memory>
 
@@ -26,6 +27,11 @@ bool getCloudFileUrn(const CloudService::CloudFile& file, HString& urn, HString&
 bool currentUser(HString& id, HString& fullName);
 HString generateRequestToken();
 HString rootAnalyticsName();
+/// The id under which a comment is linked to an object. It stands for the same object in all versions of the
+/// design. The numbers of `ObjectPath::toString` alone may belong to another object there. `objectWithId`
+/// then returns an empty path.
+HString externalIdOf(const ObjectPath& object);
+ObjectPath objectWithId(Asset* asset, std::string_view externalId);
 /// Returns 1 if a comment can be linked to a body of the design, and 0 if the design has to be saved before.
 int getLinkEntitySupportStatus(const Document* document);
 /// Names the people who are mentioned by their address: "@robin@example.org" becomes "@Robin Berg". True when

@@ -5,6 +5,8 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/Links.h"
 
+#include <QtCore/QRandomGenerator>
+
 namespace Ks {
 
 std::vector<Entity*> Segment::entities() const {
@@ -55,6 +57,12 @@ Entity* Asset::create(const HString& typeName, Entity* parent, std::wstring_view
     if (parent)
         entity->store("parent", parent->id());
     entity->store("order", nextPosition());
+    // Another version of the design may have another object with this id: one that a colleague adds at the
+    // same time, or one that is missing in the earlier version from which the user goes on. The objects of a
+    // new design are in all its versions.
+    if (!document_->base().empty())
+        entity->store("identity",
+                      QString::number(QRandomGenerator::global()->generate64(), 36).toStdString());
     insert(entity.get());
     transactionMgr()->record({.entity = entity, .addedTo = this});
     return entity.get();

@@ -142,7 +142,7 @@ PasteRequest::PasteRequest(Asset* asset, Entity* target, std::vector<ObjectPath>
 static Entity* copyInto(Asset* asset, const Entity* source, Entity* parent) {
     Entity* const copy = asset->create(source->typeName(), parent, source->name());
     for (const auto& [key, value] : source->properties()) {
-        if (key != "parent" && key != "order")
+        if (key != "parent" && key != "order" && key != "identity")
             copy->set(key, value);
     }
     for (const Entity* child : source->children())

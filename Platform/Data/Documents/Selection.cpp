@@ -49,8 +49,10 @@ ObjectPath ObjectPath::fromString(Asset* asset, std::string_view text) {
         if (!entity)
             return {};
         entities.push_back(entity);
-        if (auto* instance = query<Comp::ComponentInstance>(entity); instance && instance->targetComponent())
-            asset = instance->targetComponent()->asset();
+        if (const auto* const instance = query<Comp::ComponentInstance>(entity)) {
+            const Comp::Component* const component = instance->targetComponent();
+            asset = component ? component->asset() : nullptr;
+        }
     }
     return ObjectPath(std::move(entities));
 }

@@ -197,11 +197,15 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     for (const auto& link : newest) {
         const auto outdatedLink = document.linkMgr()->linkInfo(link->name());
         const Ks::StrongRef<Ks::Document> former = outdatedLink ? outdatedLink->toDocument() : nullptr;
+        // The design would also show the newest version if it was opened again, so there is nothing to save.
+        // Colleagues can go on with it.
+        if (outdatedLink && outdatedLink->lineageId() == link->lineageId()) {
+            Ks::LinkUsers::relink(*outdatedLink, link->toDocument());
+            continue;
+        }
         if (!document.linkMgr()->updateLink(link->name(), link->toPath(), link->linkType()))
             continue;
         const auto updated = document.linkMgr()->linkInfo(link->name());
-        if (updated->lineageId() == link->lineageId())
-            continue;
         document.linkMgr()->updateLinkName(updated, link->lineageId());
         updated->lineageId(link->lineageId());
         updated->lineageUrn(link->lineageUrn());

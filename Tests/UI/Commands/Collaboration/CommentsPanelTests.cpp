@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/Composition.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -253,6 +254,90 @@ TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
     waitUntil([&] { return kept() == L"[]"; });
 }
 
+TEST_F(CommentsPanel, APointAndAPictureStayWithTheirCommentOverAnOutageAndARestart) {
+    for (const bool isRestart : {false, true}) {
+        const auto page = showPanel();
+        page->see(".writing");
+        lookDownOn(3, 1);
+        page->click("[name=point]");
+        page->see(".link", "Click a point");
+        clickCentre();
+        page->see(".link", "attached to a point");
+        page->click("[name=picture]");
+        page->click("button", "Add Screenshot");
+        page->see(".preview");
+        write(*page, ".writing", "Too thin");
+        lookDownOn(9, 9);
+        const auto& kept = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});
+        waitUntil([&] { return kept().find(L"Too thin") != IString::npos; });
+        if (isRestart) {
+            page->expect("(sessionStorage.clear(), globalThis.isOld = true)");
+            panel.load(true);
+            page->expect("globalThis.isOld ? '' : find('textarea')?.value", "Too thin");
+        } else {
+            OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+            page->see(".state", "offline mode");
+            OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+        }
+        page->see(".link", "attached to a point");
+        page->expect("find('.preview img')?.naturalWidth > 100");
+        const std::size_t before = service.comments(lineage).size();
+        page->click(".writing .main");
+        waitUntil([&] { return service.comments(lineage).size() > before; });
+        const JSONNode posted(service.comments(lineage).back().properties);
+        EXPECT_NEAR(posted["links"][0]["point"][0].asDouble(), 30, 0.5);
+        EXPECT_NEAR(posted["camera"]["eye"][0].asDouble(), 30, 1e-6) << "what the picture shows";
+        waitUntil([&] { return kept() == L"[]"; });
+    }
+}
+
+TEST_F(CommentsPanel, AnObjectThatAnotherVersionLacksIsTakenOffTheComment) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    addBody(bracket, L"Rib", 2);
+    lookDownOn(1, 1);
+    page->click("[name=object]");
+    page->see(".link", "Click an object");
+    clickCentre();
+    page->see(".link", "attached to an object");
+    write(*page, ".writing", "Too thin");
+    // The colleague's new body gets the same number as the user's unsaved one.
+    Utility::isImplicitReservationEnabled.set(false);
+    run("Store.Colleague save Bracket");
+    waitUntil([&] { return !bracket->isCloudTipVersion(); });
+    ScriptedAnswers::get()->add(L"Don't Save");
+    run("Document.Refresh");
+    Utility::isImplicitReservationEnabled.set(true);
+    page->see(".notice", "isn't in this version");
+    page->expect("find('.writing textarea').value + all('.link').length", "Too thin0");
+}
+
+TEST_F(CommentsPanel, ACommentMarksNoObjectThatWasAddedAfterItsOwnWasLost) {
+    addBody(bracket, L"Rib", 2);
+    const ObjectPath rib(root(bracket)->bodies().back());
+    save(bracket);
+    say("Comments.postText",
+        R"({"comment": "Too thin", "externalEntityId": ")" + Comments::Utilities::externalIdOf(rib) + "\"}");
+    waitUntil([&] { return service.comments(lineage).size() == 1; });
+    const auto marked = [&] {
+        waitUntil([&] {
+            return Comments::CacheManager::get()->getCache(service.comments(lineage)[0].id) != nullptr;
+        });
+        run("Commands.Start ViewCommentCmd id string::" + service.comments(lineage)[0].id);
+        waitUntil([] { return isRunning(L"ViewCommentCmd"); });
+        return SelectionMgr::activeSessionSelectionSet()->paths();
+    };
+    EXPECT_EQ(marked(), std::vector{rib});
+
+    Document* const earlier = open(Store::versionId(lineage, 1));
+    activate(earlier);
+    click({L"save"});
+    run("Commands.Start CyclonSaveAsLatestCommand");
+    addBody(earlier, L"Lug", 3);
+    ASSERT_EQ(ObjectPath(root(earlier)->bodies().back()).toString(), rib.toString());
+    EXPECT_TRUE(marked().empty());
+}
+
 TEST_F(CommentsPanel, ACommentIsStoredBeforeItIsSentAndNotLater) {
     const auto page = showPanel();
     page->see(".state", "No comments yet");
@@ -389,7 +474,10 @@ TEST_F(CommentsPanel, APointOnAComponentStaysMarkedWhenTheComponentIsUpdated) {
     clickCentre();
     page->see(".link", "attached to a point");
     run("Store.Colleague save Bracket");
-    waitUntil([&] { return attempt("Commands.Start XRefsBUComputeCmd").code == 0 && frame->isDirty(); });
+    const auto component = [&] { return root(frame)->instances().at(0)->linkInfo()->toDocument(); };
+    waitUntil([&] { return !component()->isCloudTipVersion(); });
+    run("Commands.Start XRefsBUComputeCmd");
+    ASSERT_TRUE(component()->isCloudTipVersion());
     ASSERT_TRUE(isRunning(L"CommentInteractiveCmd"));
 
     const TemporaryFile picture("png");

@@ -776,7 +776,7 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     EXPECT_EQ(shownVersion(assembly), urn(5)) << "saved only after the assembly was opened";
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(shownVersion(assembly), urn(6));
-    EXPECT_TRUE(assembly->isDirty());
+    EXPECT_FALSE(assembly->isDirty()) << "whoever only looks at it must not reserve it";
     EXPECT_FALSE(assembly->transactionMgr()->canUndo()) << "Undo would change nothing that the user can see";
 
     run("Store.Answers slow 200");
@@ -2086,6 +2086,10 @@ TEST_F(Versions, MilestonesAreCreatedAndRenamedAndRefusalsAreErrors) {
     EXPECT_EQ(milestone(2) + milestone(3), "Release 1");
     EXPECT_EQ(rename(2), 0);
     EXPECT_EQ(milestone(2), "Other");
+
+    click({L"SaveButton"});
+    run(createMilestone(3));
+    EXPECT_EQ(milestone(3), "Version 2") << "the second name, as Create Version would propose";
 }
 
 TEST_F(Versions, CreateVersionNamesTheSavedStateOrSavesTheChanges) {

@@ -168,6 +168,31 @@ void paintPin(QPainter& painter) {
     painter.drawEllipse(QPointF(0, -22), 3, 3);
 }
 
+/// Where the marker of an object, or of a point in its coordinates, stands.
+DrGePoint3d placeOf(const Ks::ObjectPath& object, const std::optional<DrGePoint3d>& point) {
+    if (point)
+        return object.transform() * *point;
+    Ks::BBox box;
+    return Ks::LogicalSelection::make(object)->calculateBounds(box) ? box.midPt() : DrGePoint3d();
+}
+
+void paintMarker(QPainter& painter, const GraphicsView& view, const Ks::ObjectPath& object,
+                 const std::optional<DrGePoint3d>& point) {
+    if (!view.camera() || !object.leaf())
+        return;
+    const Ks::Scene::Camera& camera = *view.camera();
+    const QSize size = view.size();
+    const Ks::Scene::Projection projection(camera.shown(), {size.width(), size.height()}, camera.mirrorX(),
+                                           camera.mirrorY());
+    const DrGePoint3d place = projection.worldToScreen(placeOf(object, point));
+    if (projection.isPerspective() && place.z <= 0)
+        return;
+    painter.save();
+    painter.translate(place.x, size.height() - place.y);
+    paintPin(painter);
+    painter.restore();
+}
+
 /// Marks an object, or a point on it, while the command runs. The command that was running is paused.
 /// Commands that change the view pause this one in turn; most other commands end it.
 class CommentCmd : public InteractiveCommandBase, protected MouseEventSite {
@@ -180,23 +205,8 @@ public:
         usesCommandDialog(false);
     }
 
-    void paintMarker(QPainter& painter, const GraphicsView* view) const {
-        const auto* const own = dynamic_cast<const AssetGraphicsView*>(view);
-        const Ks::ObjectPath object = markedObject();
-        if (!own || own->assetSession() != assetSession() || !view->camera() || !object.leaf())
-            return;
-        const Ks::Scene::Camera& camera = *view->camera();
-        const QSize size = view->size();
-        const Ks::Scene::Projection projection(camera.shown(), {size.width(), size.height()},
-                                               camera.mirrorX(), camera.mirrorY());
-        const DrGePoint3d place = projection.worldToScreen(pointOn(object));
-        if (projection.isPerspective() && place.z <= 0)
-            return;
-        painter.save();
-        painter.translate(place.x, size.height() - place.y);
-        paintPin(painter);
-        painter.restore();
-    }
+    Ks::ObjectPath markedObject() const { return Ks::ObjectPath::fromString(asset(), object_); }
+    const std::optional<DrGePoint3d>& markedPoint() const { return offset_; }
 
 protected:
     /// Called when the user clicks without dragging.
@@ -208,8 +218,11 @@ protected:
         offset_ = offset;
         if (object.leaf() && !offset)
             selectionManager()->selectionSet()->set({Ks::LogicalSelection::make(object)});
-        GraphicsCanvas::overlayAll(
-            this, [this](QPainter& painter, GraphicsCanvas& canvas) { paintMarker(painter, canvas.view()); });
+        GraphicsCanvas::overlayAll(this, [this](QPainter& painter, GraphicsCanvas& canvas) {
+            const auto* const view = dynamic_cast<const AssetGraphicsView*>(canvas.view());
+            if (view && view->assetSession() == assetSession())
+                paintMarker(painter, *view, markedObject(), offset_);
+        });
     }
 
     /// Whether the marked object was deleted meanwhile.
@@ -237,13 +250,6 @@ protected:
     EStackingBehavior onStackingBehavior() const override { return pausesOthers; }
 
 private:
-    Ks::ObjectPath markedObject() const { return Ks::ObjectPath::fromString(asset(), object_); }
-    DrGePoint3d pointOn(const Ks::ObjectPath& object) const {
-        if (offset_)
-            return object.transform() * *offset_;
-        Ks::BBox box;
-        return Ks::LogicalSelection::make(object)->calculateBounds(box) ? box.midPt() : DrGePoint3d();
-    }
     void mouseDown(MouseEvent& event) override { clicking_ = event.button() == Qt::LeftButton; }
     void mouseDrag(MouseEvent&) override { clicking_ = false; }
     void mouseUp(MouseEvent& event) override {
@@ -288,7 +294,7 @@ private:
         }
         const Ks::JSONRef link = comment["links"][0], point = link["point"];
         const DrGePoint3d offset(point[0].asDouble(), point[1].asDouble(), point[2].asDouble());
-        mark(Ks::ObjectPath::fromString(asset(), link["entity"].asHString()),
+        mark(Comments::Utilities::objectWithId(asset(), link["entity"].asHString()),
              point ? std::optional(units.fromActiveUnit(scaled(offset, toActive))) : std::nullopt);
     }
 
@@ -352,8 +358,7 @@ private:
     void onEnd(ETerminationReason reason) override {
         Ks::AssetEventSource::get()->unsubscribe(this);
         CommentCmd::onEnd(reason);
-        CommentsHandler::instance().endCommentInteractiveCmd(SessionMgr::get()->activeAssetSession() !=
-                                                             assetSession());
+        CommentsHandler::instance().endCommentInteractiveCmd();
     }
 
     const bool picksPoint_ = commandContext().argumentAsString("cmdContext") == L"point";
@@ -425,11 +430,18 @@ void CommentCommands::end(std::wstring_view id) {
 
 void CommentCommands::addMarkerTo(const std::filesystem::path& picture) {
     const CommentCmd* const command = CommentCmd::running.get();
-    if (!command || command->isEnded())
-        return;
+    if (command && !command->isEnded())
+        addMarkerTo(picture, command->markedObject(), command->markedPoint());
+}
+
+void CommentCommands::addMarkerTo(const std::filesystem::path& picture, const Ks::ObjectPath& object,
+                                  const std::optional<DrGePoint3d>& point) {
+    const GraphicsView* const view = SceneUtilities::getActiveAssetGraphicView();
     QImage image(Ks::toQString(picture.string()));
+    if (!view || image.isNull())
+        return;
     QPainter painter(&image);
-    command->paintMarker(painter, SceneUtilities::getActiveAssetGraphicView());
+    paintMarker(painter, *view, object, point);
     painter.end();
     Ks::Scene::writeImage(image, picture);
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Text.h"
+#include "Platform/Data/Documents/Selection.h"
 
 #include <filesystem>
 
@@ -25,6 +25,9 @@ inline constexpr wchar_t pick[] = L"CommentInteractiveCmd";
 void end(std::wstring_view id = {});
 /// Paints the marker of the running command into a picture of the active view.
 void addMarkerTo(const std::filesystem::path& picture);
+/// Marks an object, or a point in its coordinates, in a picture of the active view.
+void addMarkerTo(const std::filesystem::path& picture, const Ks::ObjectPath& object,
+                 const std::optional<DrGePoint3d>& point);
 }  // namespace CommentCommands
 
 /// A viewable is a design in one of its workspaces. Its id is JSON with the ids of both, and with the

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Utility.h"
@@ -9,6 +10,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Dialogs/FileDialog.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
@@ -59,20 +61,32 @@ JSONNode userAnswer() {
     return json;
 }
 
-/// Describes a file that the user wants to attach. Empty when the file is no picture.
-HString attachment(const IString& path) {
-    const JSONNode json = objectWith("imageData", imageDataUrl(Ks::toPath(path), commentPreviewSize));
-    json["localFilePath"] = path;
-    return json["imageData"].asHString().empty() ? HString() : json.stringify();
+/// Contains the pictures of the comments that this user hasn't posted yet. They are still there after the
+/// next start.
+std::filesystem::path draftPictures() {
+    HString id, name;
+    const auto folder =
+        Ks::FileUtil::makePrivateFolder(Ks::PathInfo::userDataDirectoryLocal() / "commentDrafts");
+    return Utilities::currentUser(id, name) ? Ks::FileUtil::makePrivateFolder(folder / id) : folder;
 }
 
-/// Copies a picture of the user, so that the comment contains what its preview shows, even if he changes or
-/// removes the file before he posts the comment.
-IString copyOf(const IString& picture, Ks::Status& status) {
+/// Copies a picture for a draft, so that the comment contains what its preview shows, even if the user
+/// changes or removes the file before he posts the comment. `camera` is the view that the picture shows. The
+/// result is empty if the file is no picture.
+JSONNode attachment(const IString& picture, const Comments::CameraInfo* camera = nullptr) {
     const auto file = Ks::toPath(picture);
-    const auto copy = Ks::TemporaryFile::generate(file.stem().string(), file.extension().string());
-    status += Ks::FileUtil::copy(file, copy);
-    return Ks::ToIString(copy);
+    const auto copy = draftPictures() /
+                      Ks::TemporaryFile::generate(file.stem().string(), file.extension().string()).filename();
+    const HString preview =
+        Ks::FileUtil::copy(file, copy).isOk() ? imageDataUrl(copy, commentPreviewSize) : "";
+    const JSONNode json;
+    if (preview.empty())
+        return json;
+    json["imageData"] = preview;
+    json["localFilePath"] = Ks::ToIString(copy);
+    if (camera)
+        json["camera"] = camera->toJson();
+    return json;
 }
 
 HString imageAnswer(const HString& id, const HString& urn, const HString& file) {
@@ -145,6 +159,12 @@ void CommentsHandler::isObjectPointLinkSupported(bool supported) {
 
 void CommentsHandler::onApplicationClosing() {
     isOnline(false);
+    const IString drafts = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {})();
+    for (const auto& picture : Ks::folderEntries(draftPictures())) {
+        std::error_code ignored;
+        if (drafts.find(Ks::ToIString(picture.filename())) == IString::npos)
+            std::filesystem::remove(picture, ignored);
+    }
     Ks::ThreadPool::stopSharedThreadPool();
     Comments::CommentsEventSource::get()->suppressEvents(true);
     Ks::NotificationsEventSource::get()->unsubscribe(this);
@@ -187,13 +207,9 @@ bool CommentsHandler::handle(const HString& message, const HString& arguments, H
     return call.status.isOk();
 }
 
-/// Adds a small picture, which the page shows as a preview. The comment will contain the original file.
 void CommentsHandler::snapshotTaken(SnapshotEvent& event) {
-    const JSONNode picture(event.payload);
-    const IString path = picture["localFilePath"].asIString();
-    camerasOfPictures_[path] = uiAdapter_.getActiveCamera();
-    picture["imageData"] = imageDataUrl(Ks::toPath(path), commentPreviewSize);
-    send(SnapshotEvent::pageEvent, picture);
+    send(SnapshotEvent::pageEvent, attachment(JSONNode(event.payload)["localFilePath"].asIString(),
+                                              uiAdapter_.getActiveCamera().get()));
 }
 
 void CommentsHandler::dispatch(Call& call) {
@@ -218,6 +234,7 @@ void CommentsHandler::dispatch(Call& call) {
         {"Comments.takeScreenshot", {&CommentsHandler::onTakeScreenshot, nullptr}},
         {"Comments.SaveAsImageCommand", {&CommentsHandler::onSaveAsImage, nullptr}},
         {"Comments.chooseImage", {&CommentsHandler::onChooseImage, nullptr}},
+        {"Comments.renewDraft", {&CommentsHandler::onRenewDraft, nullptr}},
         {"Comments.downloadOssImage", {&CommentsHandler::downloadOssImage}},
         {"Comments.ViewScreenshot", {&CommentsHandler::onViewScreenshot, "ViewScreenshot"}}};
     const auto row = rows.find(call.message);
@@ -310,22 +327,21 @@ void CommentsHandler::startCommentInteractiveCmd(const HString& context) {
     send("startCommentInteractiveCmd", objectWith("cmdContext", context));
 }
 
-void CommentsHandler::endCommentInteractiveCmd(bool isLeft) {
-    if (interactiveCommandContext_.empty())
-        return;
-    const JSONNode json = objectWith("cmdContext", std::exchange(interactiveCommandContext_, {}));
-    json["isLeft"] = isLeft;
-    send("endCommentInteractiveCmd", json);
+void CommentsHandler::endCommentInteractiveCmd() {
+    if (!interactiveCommandContext_.empty())
+        send("endCommentInteractiveCmd",
+             objectWith("cmdContext", std::exchange(interactiveCommandContext_, {})));
 }
 
 void CommentsHandler::setAssociationBody(const Ks::ObjectPath& body) {
-    send("setAssociatedBody", body.isEmpty() ? JSONNode() : objectWith("externalEntityId", body.toString()));
+    send("setAssociatedBody",
+         body.isEmpty() ? JSONNode() : objectWith("externalEntityId", Utilities::externalIdOf(body)));
 }
 
 void CommentsHandler::setAssociationPoint(const Ks::ObjectPath& body, const DrGePoint3d& offset) {
     const JSONNode json;
     if (!body.isEmpty()) {
-        json["externalEntityId"] = body.toString();
+        json["externalEntityId"] = Utilities::externalIdOf(body);
         for (const double length : {offset.x, offset.y, offset.z})
             json["associatedPointOffset"].push_back(uiAdapter_.toActiveUnit(length));
     }
@@ -334,27 +350,46 @@ void CommentsHandler::setAssociationPoint(const Ks::ObjectPath& body, const DrGe
 
 // ---- pictures
 
-IString CommentsHandler::takeScreenShot(Ks::Status& status) {
-    const IString path = SceneUtilities::takeScreenshot(JSONNode(), status);
+void CommentsHandler::onTakeScreenshot(Call& call) {
+    const IString path = SceneUtilities::takeScreenshot(JSONNode(), call.status);
     if (!path.empty())
         CommentCommands::addMarkerTo(Ks::toPath(path));
-    return path;
-}
-
-void CommentsHandler::onTakeScreenshot(Call& call) {
-    const IString path = takeScreenShot(call.status);
-    if (path.empty() || (call.answer = attachment(path)).empty())
+    const JSONNode picture = attachment(path, uiAdapter_.getActiveCamera().get());
+    if (!picture.exists("imageData"))
         return call.status.addError(L"There is no screenshot.");
-    camerasOfPictures_[path] = uiAdapter_.getActiveCamera();
+    call.answer = picture.stringify();
 }
 
 void CommentsHandler::onChooseImage(Call& call) {
     IString path;
     if (!FileDialog::getFilenameForOpen(localizedString("CommentImages", "Images") + L" (*.png *.jpg *.jpeg)",
-                                        path, {}, localizedString("CommentAttachImage", "Attach an image")))
+                                        path, {}, localizedString("CommentAttachImage", "Attach an image"))) {
         call.answer = "{}";
-    else if ((call.answer = attachment(copyOf(path, call.status))).empty())
-        call.status.addError(L"The file is no image.");
+        return;
+    }
+    const JSONNode picture = attachment(path);
+    if (!picture.exists("imageData"))
+        return call.status.addError(L"The file is no image.");
+    call.answer = picture.stringify();
+}
+
+/// Returns what is left of the object and the picture of a draft that was written earlier: the design may
+/// show another version now, and the picture's preview isn't stored.
+void CommentsHandler::onRenewDraft(Call& call) {
+    if (call.text("lineageUri") != call.design.urn)
+        return;
+    const JSONNode draft;
+    const Ks::JSONRef link = call.arguments["link"], picture = call.arguments["picture"];
+    if (!Utilities::objectWithId(call.design.document->activeAsset(), link["externalEntityId"].asHString())
+             .isEmpty())
+        draft["link"] = link;
+    const HString file = picture["localFilePath"].asHString();
+    if (const HString preview = file.empty() ? file : imageDataUrl(file, commentPreviewSize);
+        !preview.empty()) {
+        draft["picture"] = picture;
+        draft["picture"]["imageData"] = preview;
+    }
+    call.answer = draft.stringify();
 }
 
 void CommentsHandler::onSaveAsImage(Call& call) {

@@ -49,8 +49,7 @@ public:
 
     // ---- called by the commands on the canvas, to inform the page
     void startCommentInteractiveCmd(const Ks::HString& context);
-    /// `isLeft` means that the user looks at another design, and not that he has given up his choice.
-    void endCommentInteractiveCmd(bool isLeft);
+    void endCommentInteractiveCmd();
     /// An empty path means that no body is chosen.
     void setAssociationBody(const Ks::ObjectPath& body);
     /// `offset` is in the body's coordinates.
@@ -113,9 +112,9 @@ private:
     void onTakeScreenshot(Call& call);
     void onChooseImage(Call& call);
     void onSaveAsImage(Call& call);
+    void onRenewDraft(Call& call);
     void downloadOssImage(Call& call);
     void onViewScreenshot(Call& call);
-    static Ks::IString takeScreenShot(Ks::Status& status);
     void snapshotTaken(SnapshotEvent& event) override;
 
     // ---- posting
@@ -153,9 +152,6 @@ private:
     std::map<Ks::HString, Ks::IString> noticesAfterPosts_;
     /// The last report about each post of this session. The keys are the request tokens.
     std::map<Ks::HString, Ks::JSONNode> reports_;
-    /// What the view showed when a picture was taken, by the path of the picture. "Click to view" returns
-    /// there.
-    std::map<Ks::IString, std::shared_ptr<const Comments::CameraInfo>> camerasOfPictures_;
     std::set<Ks::HString> pendingRefreshTokens_;
     /// Arguments for the command that views a comment. It is run when the comment's version has been opened.
     std::optional<Ks::JSONNode> viewAfterActivation_;

@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/SavedView.h"
 #include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -137,9 +138,9 @@ void CommentsHandler::handlePost(Call& call) {
     }
     if (!call.text("externalEntityId").empty() && !addLink(call, post))
         return;
-    if (const auto seen = camerasOfPictures_.find(post.imagePath);
-        seen != camerasOfPictures_.end() && seen->second)
-        seen->second->updateRequestData(post.request);
+    // "Click to view" returns to what the view showed when the picture was taken.
+    if (const Ks::JSONRef camera = call.arguments["camera"])
+        post.request.properties()["camera"] = camera;
     else if (const auto camera = uiAdapter_.getActiveCamera())
         camera->updateRequestData(post.request);
     // Stores the unit of the coordinates, since the design may have another unit when the comment is viewed.
@@ -201,18 +202,27 @@ void CommentsHandler::endPost(const HString& token, bool isPosted) {
 /// Links the comment to an object or a point. Such a comment always gets a picture, for people who can't open
 /// the design.
 bool CommentsHandler::addLink(Call& call, PendingPost& post) {
-    post.imagePath = call.arguments["localFilePath"].asIString();
-    if (!exists(post.imagePath))
-        post.imagePath = takeScreenShot(call.status);
-    if (!exists(post.imagePath))
+    const HString id = call.text("externalEntityId");
+    const auto object = Utilities::objectWithId(call.design.document->activeAsset(), id);
+    if (object.isEmpty())
         return false;
     const Ks::JSONRef offset = call.arguments["associatedPointOffset"];
-    if (!offset)
-        post.request.addLinkEntity(call.text("externalEntityId"));
-    else if (offset.isArray() && offset.size() == 3 &&
-             std::ranges::all_of(offset.children(), &Ks::JSONRef::isNumber))
-        post.request.addLinkPoint(call.text("externalEntityId"),
-                                  {offset[0].asDouble(), offset[1].asDouble(), offset[2].asDouble()});
+    std::optional<DrGePoint3d> point;
+    if (offset.isArray() && offset.size() == 3 &&
+        std::ranges::all_of(offset.children(), &Ks::JSONRef::isNumber))
+        point = {offset[0].asDouble(), offset[1].asDouble(), offset[2].asDouble()};
+    post.imagePath = call.arguments["localFilePath"].asIString();
+    if (!exists(post.imagePath)) {
+        post.imagePath = SceneUtilities::takeScreenshot(JSONNode(), call.status);
+        if (!exists(post.imagePath))
+            return false;
+        CommentCommands::addMarkerTo(Ks::toPath(post.imagePath), object,
+                                     point ? std::optional(uiAdapter_.fromActiveUnit(*point)) : std::nullopt);
+    }
+    if (point)
+        post.request.addLinkPoint(id, *point);
+    else if (!offset)
+        post.request.addLinkEntity(id);
     if (Utilities::getLinkEntitySupportStatus(post.document.get()) == 0)
         post.document->markDirty(true);
     return true;

@@ -59,8 +59,9 @@ Result testExternalId(Parameters) {
         return {1, document ? L"no active asset" : report};
     std::vector<Ks::StrongRef<Ks::Selection>> found;
     for (const Ks::ObjectPath& object : selection->paths()) {
-        const Ks::HString id = object.toString();
-        if (const auto again = Ks::ObjectPath::fromString(document->activeAsset(), id); !again.isEmpty())
+        const Ks::HString id = Comments::Utilities::externalIdOf(object);
+        if (const auto again = Comments::Utilities::objectWithId(document->activeAsset(), id);
+            !again.isEmpty())
             found.push_back(Ks::LogicalSelection::make(again));
         report += Ks::ToIString(id) + L"\n\n";
     }

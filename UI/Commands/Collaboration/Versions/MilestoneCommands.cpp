@@ -1,6 +1,7 @@
 // Commands that give names to versions. They create milestones, which the newer vocabulary calls versions.
 
 #include "Platform/Base/Analytics.h"
+#include "Platform/Base/Flags.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
@@ -59,6 +60,10 @@ HString textOf(const CommandContext& context, const char* name) {
 HString descriptionIn(const CommandContext& context) {
     const HString description = textOf(context, "milestoneDesc");
     return description.find_first_not_of(' ') == HString::npos ? HString() : description;
+}
+
+int numberOfMilestones(const HString& lineage) {
+    return int(Ks::MilestoneDataCache::getAllMilestoneVersions(lineage).size());
 }
 
 /// Asks for the name and adds the answer to the context, so that it is recorded. Scripts usually have the
@@ -172,7 +177,11 @@ private:
         if (version.empty() || textOf(context, "extUrn").empty())
             return status.addError(localizedString("MilestoneNeedsVersion", "Choose a version first."));
         const int number = Ks::Store::numberOfVersion(version);
-        if (!askForName(context, number, L"V" + std::to_wstring(number), status))
+        if (!askForName(context,
+                        Ks::Utility::isVersionRebrandingEnabled()
+                            ? numberOfMilestones(Ks::Store::lineageOfVersion(version))
+                            : number,
+                        L"V" + std::to_wstring(number), status))
             return;
         // The design may have been saved while the user was asked. The name wasn't meant for that version.
         if (versionToName(wanted, status) != version && status.isOk())
@@ -381,8 +390,7 @@ private:
             return;
         const IString state = changedDesign() ? localizedString("VersionOfChanges", "with your changes")
                                               : L"V" + std::to_wstring(latest);
-        if (!askForName(context, int(Ks::MilestoneDataCache::getAllMilestoneVersions(lineage_).size()), state,
-                        status))
+        if (!askForName(context, numberOfMilestones(lineage_), state, status))
             return addAnalyticsReport(CreateVersionStatus::cancelled);
         const IString name = context.argumentAsString("milestoneName");
         if (Ks::Document* const document = changedDesign())
