@@ -64,7 +64,8 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
         Ks::DocumentEventSource::get()->fireNonVeltraCADDocumentOpened(foreign);
     }
     if (!markDirty)
-        Ku::Commands::Utils::noteOnlyLookedAt(*document);
+        Ku::Commands::Utils::noteOnlyLookedAt(*document,
+                                              isCloud ? std::filesystem::path() : Ks::toPath(path));
     return document;
 }
 

@@ -43,8 +43,8 @@ bool checkNameOfVersion(const Ks::Document& document, ConfigurationState state, 
 bool isConfigurationPending(Ks::Document* document);
 
 /// Remembers that the user only looks at this design, which was opened from a file of another program. Until
-/// it changes, closing it asks nothing.
-void noteOnlyLookedAt(const Ks::Document& document);
+/// one of the two changes, closing the design asks nothing.
+void noteOnlyLookedAt(const Ks::Document& document, const std::filesystem::path& file);
 bool isOnlyLookedAt(const Ks::Document& document);
 
 /// What the user chooses for one save lies in the documents: the description, the name of the version and the

@@ -104,8 +104,21 @@ Ks::IString withMessages(Ks::Document* document, Ks::IString question) {
 
 using Documents = std::vector<Ks::Document*>;
 
-/// For `noteOnlyLookedAt`: the numbers of changes, by the documents' ids in this session.
-std::map<std::uint32_t, std::uint64_t> lookedAt;
+/// For `noteOnlyLookedAt`.
+struct LookedAt {
+    std::uint64_t changeCount;
+    std::filesystem::path file;
+    /// When the file was written that the design shows.
+    std::filesystem::file_time_type written = timeOf(file);
+
+    /// The earliest possible time if the file doesn't exist.
+    static std::filesystem::file_time_type timeOf(const std::filesystem::path& file) {
+        std::error_code missing;
+        return std::filesystem::last_write_time(file, missing);
+    }
+};
+/// By the documents' ids in this session.
+std::map<std::uint32_t, LookedAt> lookedAt;
 
 /// Shows the question, or gives the answer for a replay.
 int ask(MessageBox& box, int dontSave, const Documents& lost) {
@@ -427,13 +440,14 @@ OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, DocumentName name
     return mayClose(settleUnsavedWork(document, name));
 }
 
-void noteOnlyLookedAt(const Ks::Document& document) {
-    lookedAt[document.sessionWideID()] = document.changeCount();
+void noteOnlyLookedAt(const Ks::Document& document, const std::filesystem::path& file) {
+    lookedAt.insert_or_assign(document.sessionWideID(), LookedAt{document.changeCount(), file});
 }
 
 bool isOnlyLookedAt(const Ks::Document& document) {
     const auto found = lookedAt.find(document.sessionWideID());
-    return found != lookedAt.end() && found->second == document.changeCount();
+    return found != lookedAt.end() && found->second.changeCount == document.changeCount() &&
+           LookedAt::timeOf(found->second.file) == found->second.written;
 }
 
 OpCode saveClosingDirtyDocument(Ks::Document* document) {

@@ -297,14 +297,32 @@ TEST_F(UnsavedWorkTest, ContainsWhatWasEnteredIntoAnOpenDialog) {
             }
         }
     }
-    // Closing a file that was only looked at asks nothing, unless the user has entered something.
-    run("Document.Open \"" + (Tests::sourceFolder() / "Tests/Files/Wedge.stl").string() + '"');
-    run("Commands.Start GroundPlaneOffsetCommand");
-    run("Commands.SetInput GroundPlaneOffsetAdaptiveInput false");
-    run("Commands.SetInput GroundPlaneOffsetTransformInput 30");
-    Ku::ScriptedAnswers::get()->add(L"Cancel");
-    attempt("KuClientCommands.CloseDocumentCmd");
-    EXPECT_EQ(documents->documents(), 1);
+}
+
+TEST_F(UnsavedWorkTest, IsAskedAboutIfAFileThatWasOnlyLookedAtHasChanged) {
+    const auto file = Tests::newFolder() / "Wedge.stl";
+    const std::function<void()> enter = [&] {
+        run("Commands.Start GroundPlaneOffsetCommand");
+        run("Commands.SetInput GroundPlaneOffsetAdaptiveInput false");
+        run("Commands.SetInput GroundPlaneOffsetTransformInput 30");
+    };
+    const std::function<void()> remove = [&] { std::filesystem::remove(file); };
+    const std::function<void()> replace = [&] {
+        std::filesystem::last_write_time(
+            file, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+    };
+    for (const auto& change : {std::function<void()>(), enter, remove, replace}) {
+        std::filesystem::copy_file(Tests::sourceFolder() / "Tests/Files/Wedge.stl", file,
+                                   std::filesystem::copy_options::overwrite_existing);
+        run("Document.Open \"" + file.string() + "\"");
+        if (change)
+            change();
+        Ku::ScriptedAnswers::get()->add(L"Cancel");
+        attempt("KuClientCommands.CloseDocumentCmd");
+        EXPECT_EQ(documents->documents(), change ? 1 : 0);
+        Ku::ScriptedAnswers::get()->clear();
+        closeAll();
+    }
 }
 
 TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAReplay) {
