@@ -1,6 +1,7 @@
 #include "Platform/Base/Json.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/JsonText.h"
 #include "Platform/Base/Log.h"
 
 #include <nlohmann/json.hpp>
@@ -13,13 +14,13 @@ namespace Ks {
 using Json = nlohmann::ordered_json;
 
 struct JSONRef::Value {
-    enum class Kind { missing, null, boolean, integer, number, text, array, object };
+    enum class Kind { missing, null, boolean, integer, number, text, array, object, printed };
 
     Kind kind = Kind::missing;
     bool boolean = false;
     std::int64_t integer = 0;
     double number = 0;
-    HString text;
+    HString text;                                 // if it is `printed`, that of the whole value
     std::vector<std::shared_ptr<Value>> members;  // of an object, or the elements of an array
 
     /// The key of this value in its object; empty if the value isn't in an object.
@@ -114,20 +115,11 @@ Json toJson(const Value& value) {
                 members.Container::emplace_back(member->key, toJson(*member));
             return object;
         }
+        case Kind::printed:
+            return Json::parse(value.text);
         default:
             return nullptr;
     }
-}
-
-void print(const HString& text, HString& place) {
-    // Looks at all characters, since the compiler then tests many of them at once.
-    unsigned char special = 0;
-    for (const char c : text)
-        special |= static_cast<unsigned char>((c < ' ') | (c == '"') | (c == '\\'));
-    if (!special)
-        place.append(1, '"').append(text).append(1, '"');
-    else
-        place += Json(text).dump(-1, ' ', false, Json::error_handler_t::replace);
 }
 
 /// Writes compact text quickly, for pages that get long lists.
@@ -135,7 +127,11 @@ template <class Value>
 void print(const Value& value, HString& place) {
     using Kind = typename Value::Kind;
     if (value.kind == Kind::text)
-        return print(value.text, place);
+        return printJSON(value.text, place);
+    if (value.kind == Kind::printed) {
+        place += value.text;
+        return;
+    }
     if (value.kind != Kind::array && value.kind != Kind::object) {
         // Frequent kinds are written here, since the library prepares a lot for each value.
         place += value.kind == Kind::boolean   ? HString(value.boolean ? "true" : "false")
@@ -149,7 +145,7 @@ void print(const Value& value, HString& place) {
         if (&member != &value.members.front())
             place += ',';
         if (isObject) {
-            print(member->key, place);
+            printJSON(member->key, place);
             place += ':';
         }
         print(*member, place);
@@ -158,6 +154,25 @@ void print(const Value& value, HString& place) {
 }
 
 }  // namespace
+
+void printJSON(std::string_view text, HString& place) {
+    // Looks at all characters, since the compiler then tests many of them at once.
+    unsigned char special = 0;
+    for (const char c : text)
+        special |= static_cast<unsigned char>((c < ' ') | (c == '"') | (c == '\\'));
+    if (special) {
+        place += Json(text).dump(-1, ' ', false, Json::error_handler_t::replace);
+        return;
+    }
+    place += '"';
+    place += text;
+    place += '"';
+}
+
+PrintedJSON::PrintedJSON(HString text) : JSONRef(std::make_shared<Value>()) {
+    value_->kind = Value::Kind::printed;
+    value_->text = std::move(text);
+}
 
 std::shared_ptr<JSONRef::Value> JSONRef::parse(std::string_view text) {
     // A document with deeper nesting is refused, since reading it could exhaust the stack.

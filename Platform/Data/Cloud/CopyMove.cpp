@@ -147,8 +147,12 @@ public:
             addItem(item.tipVersionId(), own);
         for (const CloudService::QueueItem& arriving : uploadsOfNewFiles(id))
             withoutLastSave_.insert(ToHString(arriving.name));
-        for (const Store::Folder& inner : service().folders(id))
-            addFolder(inner.id, own);
+        for (const Store::Folder& inner : service().folders(id)) {
+            if (service().role(inner.id) == Role::none)
+                closedFolders_.insert(inner.name);
+            else
+                addFolder(inner.id, own);
+        }
     }
 
     /// Adds the components and drawings of the designs that were added before. For a drawing, its design
@@ -242,6 +246,8 @@ public:
     const std::set<HString>& withoutLastSave() const { return withoutLastSave_; }
     /// The names of components that the copies share with the originals.
     const std::set<HString>& usedOriginals() const { return usedOriginals_; }
+    /// The names of folders that were left out, since the user has no access to them.
+    const std::set<HString>& closedFolders() const { return closedFolders_; }
     /// The versions of components that the originals had shown, but that were deleted since.
     std::vector<HString> notShown() const { return {notShown_.begin(), notShown_.end()}; }
 
@@ -546,7 +552,7 @@ private:
     /// For `LinkInfo::keepCopies`.
     std::map<HString, HString> copiesByUrn_;
     std::set<HString> withoutLastSave_;
-    std::set<HString> notShown_, usedOriginals_;
+    std::set<HString> notShown_, usedOriginals_, closedFolders_;
     Status status_;
 };
 
@@ -555,15 +561,15 @@ bool includes(const JSONRef& items, std::string_view what) {
                                [&](const JSONRef& each) { return each.asHString() == what; });
 }
 
-/// Shows a notice with the names of these designs, if there are any.
-void tell(const IString& what, const std::set<HString>& designs, const IString& title) {
-    if (designs.empty())
+/// Shows a notice with these names, if there are any.
+void tell(const IString& what, const std::set<HString>& all, const IString& title) {
+    if (all.empty())
         return;
     IString names;
     constexpr std::size_t mostTold = 10;
-    for (const HString& name : designs | std::views::take(mostTold))
+    for (const HString& name : all | std::views::take(mostTold))
         names += (names.empty() ? L"" : L", ") + Strings::sanitizeName(ToIString(name));
-    names += designs.size() > mostTold ? L", …" : L"";
+    names += all.size() > mostTold ? L", …" : L"";
     CloudFileStore::fireErrorMessage(what + L" " + names, false, title);
 }
 
@@ -596,6 +602,8 @@ Status copy(const JSONRef& items, const HString& folderId, const std::set<HStrin
             tell(text("CopiesUseOriginals",
                       "The copies still use these designs, which were not copied with them:"),
                  copier.usedOriginals(), text("Copied", "Copied"));
+        tell(text("ClosedFoldersLeftOut", "These folders were not copied, since you have no access to them:"),
+             copier.closedFolders(), text("Copied", "Copied"));
         EarlierVersions::tellNotShown(copier.notShown());
     }
     return status;

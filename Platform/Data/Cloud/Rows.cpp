@@ -122,7 +122,8 @@ void Rows::folder(const JSONRef& row, const Store::Folder& folder) {
     row["isSample"] = projectKind(folder.projectId) == "sample";
 }
 
-void Rows::file(const JSONRef& row, const Store::Item& item) {
+template <class Row>
+void Rows::writeFile(const Row& row, const Store::Item& item) {
     row["id"] = item.id;
     row["versionUrn"] = item.tipVersionId();
     row["type"] = "File";
@@ -177,9 +178,14 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
         row["locked"] = state.reason();
     if (const IString why = whyNoMilestone(item.subType, state); !why.empty())
         row["whyNoMilestone"] = why;
-    for (const CollaborationState& user : CollaborationDataStore::get()->getInUseByData(item.id)) {
-        if (user.userId != LocalService::get()->currentUserId())
-            row["inUseBy"].push_back(user.userName);
+    if (const auto users = CollaborationDataStore::get()->getInUseByData(item.id); !users.empty()) {
+        const JSONNode others("[]");
+        for (const CollaborationState& user : users) {
+            if (user.userId != LocalService::get()->currentUserId())
+                others.push_back(user.userName);
+        }
+        if (others.size() > 0)
+            row["inUseBy"] = others;
     }
     // A file with a single version and without a milestone needs no query. Most files of a large folder are
     // like this.
@@ -192,6 +198,9 @@ void Rows::file(const JSONRef& row, const Store::Item& item) {
             milestoneCategory(newest) + (newest.number == item.tipVersion ? "_latest" : "_old");
     }
 }
+
+template void Rows::writeFile(const JSONRef&, const Store::Item&);
+template void Rows::writeFile(const JSONObjectText&, const Store::Item&);
 
 std::vector<Store::Recent> arrivingItems(const std::vector<CloudService::QueueItem>& uploads) {
     const LocalService& service = *LocalService::get();

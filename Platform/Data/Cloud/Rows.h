@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Json.h"
+#include "Platform/Base/JsonText.h"
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Service/Records.h"
 
@@ -19,13 +19,16 @@ public:
 
     void project(const JSONRef& row, const Store::Project& project);
     void folder(const JSONRef& row, const Store::Folder& folder);
-    void file(const JSONRef& row, const Store::Item& item);
+    void file(const JSONRef& row, const Store::Item& item) { writeFile(row, item); }
+    void file(const JSONObjectText& row, const Store::Item& item) { writeFile(row, item); }
 
 private:
     struct Kind {
         HString fileType;
         std::vector<const char*> flags;
     };
+    template <class Row>
+    void writeFile(const Row& row, const Store::Item& item);
     const Kind& kind(const Store::Item& item);
     const HString& person(const HString& id);
     const HString& permission(const HString& placeId);
@@ -61,6 +64,19 @@ void list(const JSONRef& place, const Records& records, Write&& write) {
         place.push_back(nullptr);
         write(place[place.size() - 1], record);
     }
+}
+
+/// Does the same for a long list. It is written as text, so the rows can't be read or changed.
+template <class Records, class Write>
+void listAsText(const JSONRef& place, const Records& records, Write&& write) {
+    HString text = "[";
+    for (const auto& record : records) {
+        if (text.size() > 1)
+            text += ',';
+        write(JSONObjectText(text), record);
+    }
+    text += ']';
+    place = PrintedJSON(std::move(text));
 }
 
 /// The user's membership in a project, with the values that pages use.

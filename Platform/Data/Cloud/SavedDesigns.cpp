@@ -120,6 +120,10 @@ private:
         if (!document->isNoUI())
             return;
         document->isCloud(true);
+        // If a colleague saves a later version, the user is asked before he replaces it. An earlier version
+        // is read-only until he makes it the latest, which replaces all versions that there are now.
+        document->replaceableVersion(
+            file->isWorkingCopy() ? file->versionNumber : EarlierVersions::newestVersion(file->lineageUrn));
         // The design may have been renamed since it was last saved.
         if (!file->name.empty())
             document->setDocumentNameSilently(file->name);

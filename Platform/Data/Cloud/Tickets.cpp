@@ -83,7 +83,7 @@ Status recentItems(const JSONRef&, const JSONRef& answer) {
     constexpr std::size_t most = 1000;
     files.resize(std::min(files.size(), most));
     Rows rows;
-    list(answer["files"], files, [&](const JSONRef& row, const Store::Recent& recent) {
+    listAsText(answer["files"], files, [&](const auto& row, const Store::Recent& recent) {
         rows.file(row, recent);
         row["lastOpenedDate"] = recent.opened;
     });
@@ -126,7 +126,7 @@ Status folderContent(const JSONRef& args, const JSONRef& answer) {
     auto files = withWaiting(arrivingItems(uploadsOfNewFiles(id)), service().items(id));
     if (keepFirstByName(files, args["first"].asInt()))
         answer["isPartial"] = true;
-    list(answer["files"], files, [&](const JSONRef& row, const auto& each) { rows.file(row, each); });
+    listAsText(answer["files"], files, [&](const auto& row, const auto& each) { rows.file(row, each); });
     return {};
 }
 
@@ -170,8 +170,8 @@ Status sampleProjects(const JSONRef&, const JSONRef& answer) {
 
 Status searchItems(const JSONRef& args, const JSONRef& answer) {
     Rows rows;
-    list(answer["files"], service().search(Browser::get()->currentHubId(), args["text"].asHString()),
-         [&](const JSONRef& row, const auto& each) { rows.file(row, each); });
+    listAsText(answer["files"], service().search(Browser::get()->currentHubId(), args["text"].asHString()),
+               [&](const auto& row, const auto& each) { rows.file(row, each); });
     return {};
 }
 

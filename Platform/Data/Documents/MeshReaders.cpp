@@ -13,9 +13,12 @@
 #include <QtCore/QByteArray>
 #include <QtGui/QColor>
 
+#include <boost/functional/hash.hpp>
+
 #include <charconv>
 #include <cmath>
 #include <fstream>
+#include <ranges>
 
 namespace Ks::MeshReaders {
 
@@ -423,6 +426,51 @@ std::vector<std::filesystem::path> materialFilesOf(const std::filesystem::path& 
     return files;
 }
 
+/// Returns 0 if the triangles enclose a space, since each edge then belongs to two of them. If several
+/// surfaces enclose it together, their numbers cancel each other out by "exclusive or".
+static std::size_t rimOf(const std::vector<Corner>& corners) {
+    std::size_t rim = 0;
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+        const auto edge = std::minmax(corners[i], corners[i % 3 == 2 ? i - 2 : i + 1]);
+        if (edge.first != edge.second)
+            rim ^= boost::hash<std::pair<Corner, Corner>>()(edge);
+    }
+    return rim;
+}
+
+static double areaOf(const std::vector<Corner>& corners) {
+    const auto at = [&](std::size_t i) { return DrGePoint3d{corners[i][0], corners[i][1], corners[i][2]}; };
+    double area = 0;
+    for (std::size_t i = 0; i + 2 < corners.size(); i += 3)
+        area += (at(i + 1) - at(i)).crossProduct(at(i + 2) - at(i)).length() / 2;
+    return area;
+}
+
+/// Joins the surfaces of different colours that only together enclose a space, since a solid must not fall
+/// apart. It gets the colour with the largest area. The solids from `first` on belong to one object.
+static void joinOpenSurfaces(std::vector<Triangles>& solids, std::size_t first) {
+    if (solids.size() < first + 2)
+        return;
+    std::vector<Triangles*> open;
+    std::size_t rim = 0;
+    for (Triangles& solid : solids | std::views::drop(first)) {
+        if (const std::size_t own = rimOf(solid.corners)) {
+            open.push_back(&solid);
+            rim ^= own;
+        }
+    }
+    if (open.empty() || rim != 0)
+        return;
+    Triangles& whole = *open.front();
+    whole.color = (*std::ranges::max_element(open, {}, [](const auto* solid) {
+                      return areaOf(solid->corners);
+                  }))->color;
+    for (Triangles* const other : open | std::views::drop(1)) {
+        whole.corners.insert(whole.corners.end(), other->corners.begin(), other->corners.end());
+        other->corners = {};
+    }
+}
+
 std::vector<Triangles> obj(std::string_view content, const IString& path, Status& status) {
     constexpr std::size_t longestOutline = 20'000;
     std::vector<Corner> points, outline;
@@ -440,6 +488,7 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
             if (word == "v") {
                 points.push_back(toCorner(words.point()));
             } else if (word == "o" || (word == "g" && !hasObjects)) {
+                joinOpenSurfaces(solids, object);
                 // Groups are parts of objects. In a file without objects, they are the objects.
                 hasObjects = hasObjects || word == "o";
                 solids.push_back({words.remainder(), {}});
@@ -478,6 +527,7 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
                     fill(outline, corners);
             }
         }
+        joinOpenSurfaces(solids, object);
     } catch (const Unreadable&) {
         status += refusal(path, words.lineNumber());
         return {};

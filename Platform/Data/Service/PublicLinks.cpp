@@ -19,7 +19,9 @@
 #include <QtCore/QRandomGenerator>
 
 #include <fstream>
+#include <functional>
 #include <map>
+#include <mutex>
 #include <set>
 
 namespace Ks::PublicLinks {
@@ -78,10 +80,21 @@ bool addReferences(const Item& item, std::map<HString, Item>& all) {
 
 // ---- what the user has decided
 
-/// The file with the last decision about each link. It isn't in the folder of the service. So it stays when a
-/// backup is put back, in which links can be active that the user has switched off since.
+/// The file with the last decision about each link, and with the people whom the user has removed from teams
+/// and projects. It isn't in the folder of the service. So it stays when a backup is put back, in which links
+/// can be active that the user has switched off since, and people can have access whom he has removed.
 fs::path decisionsFile() {
     return PathInfo::userDataDirectoryLocal() / "links.json";
+}
+
+void changeDecisions(const std::function<void(const JSONRef&)>& change) {
+    // The user's requests about links come on the server's threads.
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
+    const JSONNode decisions = readJSONFile(decisionsFile());
+    change(decisions);
+    if (const Status status = FileUtil::writeFile(decisionsFile(), decisions.stringify()); status.isError())
+        appLog(LogType::warning, status.toString());
 }
 
 HString decisionOf(const std::optional<PublicLink>& link) {
@@ -91,10 +104,7 @@ HString decisionOf(const std::optional<PublicLink>& link) {
 }
 
 void remember(const HString& linkId, const std::optional<PublicLink>& link) {
-    const JSONNode decisions = readJSONFile(decisionsFile());
-    decisions[linkId] = decisionOf(link);
-    if (const Status status = FileUtil::writeFile(decisionsFile(), decisions.stringify()); status.isError())
-        appLog(LogType::warning, status.toString());
+    changeDecisions([&](const JSONRef& decisions) { decisions[linkId] = decisionOf(link); });
 }
 
 IString text(const char* key, const char* english) {
@@ -143,20 +153,63 @@ void tellOfChanges() {
                     L" " + names + L". " + text("LinksRevivedAdvice", "Check them with Share File Link.")});
 }
 
-/// A design that is converted into a configured one passes its link on. The user has to know at once that
-/// this ends its downloads.
-class PassedLinks : LocalServiceEventSite {
+constexpr const char* removedMembers = "removed members";
+
+/// Returns the removed people who are members again, each with the place, and forgets that they were removed.
+IString takeReturnedMembers() {
+    IString names;
+    for (const JSONRef& place : readJSONFile(decisionsFile())[removedMembers].children()) {
+        for (const Member& member : service().members(place.name())) {
+            if (!place.exists(member.userId) || member.role == Role::none || member.status != "ACTIVE")
+                continue;
+            const auto project = service().project(place.name());
+            const HString name =
+                service().user(member.userId).value_or(User()).name() + " (" +
+                (project ? project->name : service().hub(place.name()).value_or(Hub()).name) + ")";
+            names += (names.empty() ? L"" : L", ") + Strings::sanitizeName(ToIString(name));
+            changeDecisions([&](const JSONRef& decisions) {
+                decisions[removedMembers][place.name()].remove(member.userId);
+            });
+        }
+    }
+    return names;
+}
+
+void tellOfReturnedMembers() {
+    const IString names = takeReturnedMembers();
+    if (names.empty())
+        return;
+    CloudService::tellOfCopies(
+        {.type = NotificationInfo::warning,
+         .presentation = NotificationInfo::stickyToast,
+         .id = L"ReturnedMembers",
+         .heading = text("MembersReturnedTitle", "Removed members have access again"),
+         .message = text("MembersReturned", "A backup has brought back people whom you had removed since:") +
+                    L" " + names + L". " +
+                    text("MembersReturnedAdvice", "Remove them again in the list of members.")});
+}
+
+class Decisions : LocalServiceEventSite {
 public:
-    PassedLinks() { LocalServiceEventSource::get()->subscribe(this); }
+    Decisions() { LocalServiceEventSource::get()->subscribe(this); }
 
 private:
     void serviceChanged(LocalServiceEvent& event) override {
+        // A design that is converted into a configured one passes its link on. The user has to know at once
+        // that this ends its downloads.
         if (event.kind == LocalServiceEvent::publicLink && event.action == LocalServiceEvent::added)
             tellOfChanges();
+        if (event.kind != LocalServiceEvent::member)
+            return;
+        if (event.action != LocalServiceEvent::removed)
+            takeReturnedMembers();
+        else if (event.userId == service().currentUserId() && event.id != event.userId)
+            changeDecisions(
+                [&](const JSONRef& decisions) { decisions[removedMembers][event.placeId][event.id] = true; });
     }
 };
 
-const Initializer listen("PassedLinks", [] { static PassedLinks links; });
+const Initializer listen("Decisions", [] { static Decisions decisions; });
 
 // ---- what visitors see
 
@@ -495,6 +548,7 @@ void start(httplib::Server& service) {
     service.Get(path, manage).Post(path, manage).Patch(path, manage).Delete(path, manage);
     Site::get().resume();
     tellOfChanges();
+    tellOfReturnedMembers();
 }
 
 void stop() {

@@ -1,4 +1,4 @@
-#include "Platform/Base/Json.h"
+#include "Platform/Base/JsonText.h"
 
 #include <gtest/gtest.h>
 
@@ -34,4 +34,22 @@ TEST(Json, MembersHaveTheNameOfTheirPlace) {
     EXPECT_EQ(node["list"][0].name(), "");
     EXPECT_EQ(JSONNode(node["copy"]).name(), "");
     EXPECT_EQ(node.stringify(), R"({"a":2,"list":[{"b":1}],"copy":{"b":1}})");
+}
+
+TEST(JSONText, IsTheSameAsThatOfATree) {
+    const JSONNode tree, printed, list("[1, 2]");
+    const auto fill = [&](const auto& row) {
+        row["name"] = HString("A \"big\" one\n");
+        row["type"] = "File";
+        row["place"] = Ks::IString(L"T\u00FCr");
+        row["size"] = std::int64_t(5'000'000'000);
+        row["isCached"] = true;
+        row["users"] = list;
+    };
+    fill(tree["row"]);
+    HString text;
+    fill(Ks::JSONObjectText(text));
+    printed["row"] = Ks::PrintedJSON(text);
+    EXPECT_EQ(printed.stringify(), tree.stringify());
+    EXPECT_EQ(printed.stringify(true), tree.stringify(true));
 }

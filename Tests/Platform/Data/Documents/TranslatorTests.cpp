@@ -276,19 +276,23 @@ TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
     }
 }
 
-TEST(Translators, GiveEachColorOfAnObjectABody) {
+TEST(Translators, GiveEachColorOfAnObjectABodyButKeepSolidsWhole) {
     const auto folder = Tests::newFolder();
     FileUtil::writeFile(folder / "car.mtl", "newmtl red\nKd 1 0 0\nnewmtl blue\nKd 0 0 1\n");
     FileUtil::writeFile(folder / "car.obj",
                         "mtllib car.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nv 0 0 1\no Car\nusemtl red\nf 1 2 3\n"
-                        "usemtl blue\nf 1 2 4\nusemtl red\nf 1 3 4\no Wheel\nf 2 3 4\n");
+                        "usemtl blue\nf 1 2 4\nusemtl red\nf 1 3 4\no Wheel\nf 2 3 4\n"
+                        // a solid in two colours, and one of a third colour
+                        "v 9 0 0\nv 9 9 0\nv 9 0 9\nv 0 9 9\no Lamp\nusemtl blue\nf 1 3 2\nf 1 2 4\n"
+                        "usemtl red\nf 1 4 3\nf 2 3 4\nusemtl none\nf 5 7 6\nf 5 6 8\nf 5 8 7\nf 6 7 8\n");
     Status status;
     std::vector<std::tuple<IString, HString, std::size_t>> bodies;
     for (const PlacedBody& body : visibleBodies(import(folder / "car.obj", status)->activeAsset()))
         bodies.emplace_back(body.name, body.color.value_or(Color()).toHex(), body.mesh->triangles.size());
-    EXPECT_THAT(bodies, testing::UnorderedElementsAre(std::tuple(L"Car", "#ff0000", 2u),
-                                                      std::tuple(L"Car", "#0000ff", 1u),
-                                                      std::tuple(L"Wheel", "#ff0000", 1u)));
+    EXPECT_THAT(bodies, testing::UnorderedElementsAre(
+                            std::tuple(L"Car", "#ff0000", 2u), std::tuple(L"Car", "#0000ff", 1u),
+                            std::tuple(L"Wheel", "#ff0000", 1u), std::tuple(L"Lamp", "#ff0000", 4u),
+                            std::tuple(L"Lamp", "#000000", 4u)));
 }
 
 TEST(Translators, FindTheModelOfA3mfByItsRelations) {

@@ -293,9 +293,14 @@ TEST_F(Sharing, SamplesCanBeSharedInAnAssembly) {
     EXPECT_FALSE(ask("createPublicLink", arm, "{}")["shared"].asBool());
 }
 
-TEST_F(Sharing, TheOwnerIsToldWhichLinksABackupHasOpenedAgain) {
+TEST_F(Sharing, TheOwnerIsToldWhatABackupHasOpenedAgain) {
     namespace fs = std::filesystem;
     const fs::path data = PathInfo::userDataDirectory() / "service", backup = Tests::newFolder() / "service";
+    const HString project = ownProject().id;
+    for (const HString name : {"Ann", "Bob"}) {
+        ASSERT_TRUE(service.saveUser({name, name, {}, name + "@varn.local"}).isOk());
+        ASSERT_TRUE(service.setMember(project, {name, Store::Role::editor}).isOk());
+    }
     Document* const frame = design("Frame");
     const HString url = ask("createPublicLink", bracket, "{}")["url"].asHString();
     ask("createPublicLink", frame, "{}");
@@ -311,18 +316,23 @@ TEST_F(Sharing, TheOwnerIsToldWhichLinksABackupHasOpenedAgain) {
     copy(data, backup);
     ask("expirePublicLink", bracket);
     ask("updatePublicLink", lid, R"({"password": "sesame"})");
+    for (const HString name : {"Ann", "Bob"})
+        ASSERT_TRUE(service.removeMember(project, name).isOk());
+    ASSERT_TRUE(service.setMember(project, {"Bob", Store::Role::reader}).isOk());
     EXPECT_EQ(visit(url).getCode(), 404);
     copy(backup, data);
     EXPECT_EQ(visit(url).getCode(), 200);
-    const auto told = [] {
+    const auto told = [](const wchar_t* id) {
         for (const NotificationInfo& each : NotificationStore::get()->getNotifications()) {
-            if (each.id == L"RevivedLinks")
+            if (each.id == id)
                 return ToHString(each.message);
         }
         return HString();
     };
-    Tests::waitUntil([&] { return !told().empty(); });
-    EXPECT_THAT(told(), testing::AllOf(HasSubstr("Bracket"), HasSubstr("Lid"), Not(HasSubstr("Frame"))));
+    Tests::waitUntil([&] { return !told(L"RevivedLinks").empty() && !told(L"ReturnedMembers").empty(); });
+    EXPECT_THAT(told(L"RevivedLinks"),
+                testing::AllOf(HasSubstr("Bracket"), HasSubstr("Lid"), Not(HasSubstr("Frame"))));
+    EXPECT_THAT(told(L"ReturnedMembers"), testing::AllOf(HasSubstr("Ann ("), Not(HasSubstr("Bob"))));
 }
 
 TEST_F(Sharing, ALinkStaysWithADesignThatAColleagueConverts) {

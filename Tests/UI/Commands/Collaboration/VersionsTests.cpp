@@ -1076,19 +1076,42 @@ TEST_F(Versions, SaveAsLatestAsksAboutAVersionThatWasSavedSinceTheEarlierOneWasO
 }
 
 TEST_F(Versions, SaveAsLatestOfAComponentAsksAboutAVersionThatCameWhileItsAssemblyWasOpen) {
-    const HString holder = ToHString(design("Holder", {bracket})->lineageId()),
+    const HString pinHolder = ToHString(design("Pin holder", {design("Pin")})->lineageId()),
+                  holder = ToHString(design("Holder", {bracket})->lineageId()),
                   file = (Tests::newFolder() / "Holder.v3d").string();
     run("Document.Save " + file);
-    for (const HString& line : {"Commands.Start CyclonOpenAttachmentCommand fileUri string::" + holder,
-                                "KuCommands.OpenDocCmd " + file}) {
-        SCOPED_TRACE(line);
+    const HString openIt = "Commands.Start CyclonOpenAttachmentCommand fileUri string::";
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"opened", [&] { run(openIt + holder); }},
+        {"opened as a file", [&] { run("KuCommands.OpenDocCmd " + file); }},
+        {"inserted",
+         [&] {
+             newDesign(L"Frame");
+             run("Commands.Start VeltraImportCommand DashboardImportFile string::" + lineage);
+         }},
+        {"replaced",
+         [&] {
+             run(openIt + pinHolder);
+             selectInserted();
+             run("Commands.Start ReplaceComponentCommand path string::" + lineage);
+         }},
+        {"closed with changes", [&] {
+             run(openIt + holder);
+             Document* const assembly = shown();
+             addBody(open(lineage), L"Lug", 3);
+             shown()->close();
+             activate(assembly);
+         }}};
+    for (const auto& [way, comes] : ways) {
+        SCOPED_TRACE(way);
         closeAll();
-        run(line);
+        comes();
         Document* const part = inserted(shown())->linkInfo()->toDocument();
+        ASSERT_EQ(ToHString(part->lineageId()), lineage);
         run("Store.Colleague save Bracket");
         waitUntil([part] { return !part->isCloudTipVersion(); });
         addBody(part, L"Lug", 3);
-        run(line);
+        run(openIt + holder);
         ASSERT_EQ(open(lineage), part);
         click({L"save"});
         EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").matchingError("NEWER_VERSION"));

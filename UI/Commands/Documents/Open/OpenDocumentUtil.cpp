@@ -476,11 +476,6 @@ Ks::Document* openOrShow(OpenDocumentParams& params, Ks::Status& status) {
 /// read-only, unless that would keep the user from saving his changes.
 void describeVersion(Ks::Document* document) {
     document->isCloudTipVersion(Ks::EarlierVersions::isLatest(*document));
-    // The user knows these versions when he saves an earlier one as the latest, but not those that come while
-    // the design is open.
-    if (!document->replaceableVersion())
-        document->replaceableVersion(
-            Ks::EarlierVersions::newestVersion(Ks::ToHString(document->lineageId())));
     const auto cached = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
     if (cached && !document->isCloudTipVersion() && Ks::EarlierVersions::isEarlier(*cached) &&
         Ks::UnsavedWork(document).lost.empty())
@@ -536,6 +531,11 @@ void makeThumbnail(const Ks::IString& path) {
 
 void describeVersions(Ks::Document* document) {
     describeVersion(document);
+    // The user knows these versions when he saves an earlier one as the latest, but not those that come while
+    // the design is open. Components have got this when they were opened.
+    if (!document->replaceableVersion())
+        document->replaceableVersion(
+            Ks::EarlierVersions::newestVersion(Ks::ToHString(document->lineageId())));
     for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(document)) {
         // Files of this computer have no versions.
         if (component->isCloud())

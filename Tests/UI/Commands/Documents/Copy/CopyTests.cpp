@@ -656,6 +656,20 @@ TEST_F(Copies, OfAFolderNameTheDesignsOutsideThatTheyStillUse) {
     EXPECT_THAT(notices(), testing::EndsWith("not copied with them: Pin"));
 }
 
+TEST_F(Copies, OfAFolderLeaveOutTheClosedOnesInsideAndNameThem) {
+    const HString source = folder("Source"), target = folder("Target"), closed = folder("Wages", source);
+    add("Plan", "txt", {}, source);
+    add("List", "txt", {}, closed);
+    run("Store.Colleague folderRole List none");
+    EXPECT_TRUE(transfer(false, request(closed), target).isError());
+    ASSERT_TRUE(transfer(false, request(source), target).isOk());
+    const auto copied = service.folders(target);
+    ASSERT_EQ(copied.size(), 1u);
+    EXPECT_EQ(service.items(copied[0].id).size(), 1u);
+    EXPECT_TRUE(service.folders(copied[0].id).empty());
+    Tests::waitUntil([] { return HString(notices()).ends_with("no access to them: Wages"); });
+}
+
 TEST_F(Copies, OfAnEarlierVersionHaveDrawingsThatAreUpToDate) {
     Document* const pin = design("Pin");
     Document* const crane = design("Crane", {pin});
