@@ -20,6 +20,7 @@
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Projects/Upload/QTUploadFileOptions.h"
 #include "UI/Commands/Projects/Upload/TranslationOptions.h"
+#include "UI/Commands/Projects/Upload/UploadChecks.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
@@ -84,6 +85,18 @@ Ks::Status refusal(const IString& reason) {
     Ks::Status told = Ks::StatusCode::makeError(reason);
     told.reported(true);
     return told;
+}
+
+/// Returns the reason why the user's choice of files was not uploaded. A script that has pressed the dialog's
+/// button can't see what the dialog has marked.
+Ks::Status whyNotUploaded(const UploadFiles& files, const UploadFileTypes& types) {
+    const auto problem = ScriptedAnswers::get()->automated() ? findUploadProblem(files, types) : std::nullopt;
+    if (!problem)
+        return cancelledByUser();
+    IString reason = problem->text.toStdWString();
+    for (const IString& file : problem->files)
+        reason += L"\n" + file;
+    return Ks::StatusCode::makeError(withoutTags(reason));
 }
 
 /// Moves the files for which `is` returns true out of the list.
@@ -243,7 +256,7 @@ Ks::Status UploadCmd::gather() {
         dialog->dragDrop(paths_);
         dialog->doModal();
         if (dialog->isCancelled())
-            return cancelledByUser();
+            return whyNotUploaded(dialog->getUploadFiles(), setup.types);
         files_ = dialog->getUploadFiles();
     } else {
         paths_.resize(isNewDesign_ ? 1 : paths_.size());
