@@ -200,6 +200,8 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Test.Dialog uploadButton click", "Commands.Start UploadCommand path string::odd append string::true"},
      "odd/two\tcolumns.txt"},
     {{"Commands.Start UploadCommand path string::/dev/null"}, "invalid file /dev/null"},
+    {{"Commands.Start UploadCommand path string::" + QString("parts;").repeated(10) + "odd"},
+     "odd: Is a directory"},
     {{"Test.Dialog cancelButton click", "KuCommands.SaveAsImageCmd"}, "Canceled by the user"},
     {{"Test.Dialog comboBoxSize Huge", "KuCommands.SaveAsImageCmd"}, "The entries of comboBoxSize are"},
     {{"Document.Rename Lamp2", "Test.Answer Cancel", "Commands.Start CloseDocumentCommand"}, "stays open"},

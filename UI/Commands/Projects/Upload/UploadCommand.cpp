@@ -151,8 +151,8 @@ private:
     FileDialog::Filenames paths_;
     UploadFiles files_;
     const Ks::NWReqInfo request_{"upload"};
-    /// The errors of the imports, but not more than the user would read. If one import fails, the others
-    /// still continue.
+    /// The errors of the imports. The user gets only the first ones, a script all of them. If one import
+    /// fails, the others still continue.
     Ks::Status failures_;
 };
 
@@ -423,12 +423,15 @@ void UploadCmd::VeltraArchiveHelper(const UploadFile& file) {
 void UploadCmd::runImport(const wchar_t* command, const CommandContext& context, const UploadFile& file) {
     const Ks::Status status = CommandMgr::getActiveCommandManager(-1)->executeCommand(command, context);
     constexpr std::size_t mostTold = 10;
+    const std::size_t told = failures_.codes().size();
     if (status.isOk())
         Ks::appLog(Ks::LogType::information,
                    withArguments(L"Uploaded file %1%, Uri: %2%. Reimport: %3%",
                                  {file.displayName, file.filePath, std::to_wstring(reImport_)}));
-    else if (!Ks::LongWork::wasCancelled(status) && failures_.codes().size() < mostTold)
+    else if (!Ks::LongWork::wasCancelled(status) && (told < mostTold || ScriptedAnswers::get()->automated()))
         failures_.addError(withoutTags(file.fileName + L": " + status.toString()));
+    else if (!Ks::LongWork::wasCancelled(status) && told == mostTold)
+        failures_.addError(L"…");
 }
 
 /// Records the files and the folder, so that a replay uploads them without showing the dialog.
