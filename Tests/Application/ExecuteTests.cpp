@@ -197,7 +197,11 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Test.Dialog uploadButton click",
       "Commands.Start UploadCommand path string::parts append string::true"},
      "parts/circle"},
+    {{"Test.Dialog uploadButton click", "Commands.Start UploadCommand path string::odd append string::true"},
+     "odd/two\tcolumns.txt"},
     {{"Commands.Start UploadCommand path string::/dev/null"}, "invalid file /dev/null"},
+    {{"Commands.Start UploadCommand path string::" + QString("parts;").repeated(10) + "odd"},
+     "odd: Is a directory"},
     {{"Test.Dialog cancelButton click", "KuCommands.SaveAsImageCmd"}, "Canceled by the user"},
     {{"Test.Dialog comboBoxSize Huge", "KuCommands.SaveAsImageCmd"}, "The entries of comboBoxSize are"},
     {{"Document.Rename Lamp2", "Test.Answer Cancel", "Commands.Start CloseDocumentCommand"}, "stays open"},
@@ -237,6 +241,9 @@ TEST_P(ExecuteLines, are_never_taken_for_done) {
     std::filesystem::create_directory("parts");
     Ks::FileUtil::writeFile("parts/note.txt", "note");
     std::filesystem::create_directory_symlink(".", "parts/circle");
+    std::filesystem::create_directory("odd");
+    Ks::FileUtil::writeFile("odd/two\tcolumns.txt", "note");
+    std::filesystem::create_directory_symlink(".", "odd/circle");
     const QString wedge = QString::fromStdString((Tests::sourceFolder() / "Tests/Files/Wedge.stl").string());
     const auto outcome =
         Tests::execute(QStringList{"Document.Open \"" + wedge + "\"", "Document.Save lamp"} + lines);

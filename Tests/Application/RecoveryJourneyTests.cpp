@@ -6,6 +6,8 @@
 #include <QtCore/QRandomGenerator>
 #include <QtCore/QRegularExpression>
 
+#include <csignal>
+
 namespace {
 
 QStringList onData(const std::filesystem::path& data, const QStringList& words) {
@@ -180,6 +182,7 @@ TEST(RecoveryJourney, a_file_that_comes_while_the_program_ends_waits_for_the_nex
     EXPECT_EQ(waiting(), 1);
     next.terminate();
     EXPECT_TRUE(next.waitForFinished(60000));
+    EXPECT_EQ(next.exitCode(), 128 + SIGTERM) << "the window must end without a crash";
     EXPECT_EQ(waiting(), 0) << "a file that is left in the inbox would open at a later start";
 }
 

@@ -48,7 +48,11 @@ void reportLate(const Ks::Status& failure) {
     Ks::Application::get()->tasks()->add(Ks::LambdaTask::make(show, "ReportLateFailure"));
 }
 
-const Ks::Initializer hearLateFailures([] { Ks::PythonManager::get()->showLate(reportLate); });
+/// Ends with the add-in, since nobody may call its functions after it was unloaded.
+struct LateFailures {
+    LateFailures() { Ks::PythonManager::get()->showLate(reportLate); }
+    ~LateFailures() { Ks::PythonManager::get()->showLate({}); }
+} const lateFailures;
 
 void runScript(const Ks::IString& path) {
     const Ks::UnrecordedSteps unrecorded;

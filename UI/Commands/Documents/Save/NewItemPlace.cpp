@@ -176,8 +176,8 @@ static void applyChoices(Ks::Document* document, const CloudPlace& place) {
     Ks::DocumentEventSource::get()->fireDocumentSaveAs(event);
 }
 
-/// Saves the next version of a new design that an add-in or a script has saved while the user chose a place
-/// for it. Otherwise the project would have the design twice.
+/// Saves the next version of a new design that an add-in or a script has saved in a project while the user
+/// chose a place for it. Otherwise the project would have the design twice.
 static OpCode saveAgain(Ks::Document* document, SaveOptions options, Ks::Status& status) {
     MessageManager::get()->addMessage(Message::make(
         localizedString(
@@ -235,7 +235,7 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
         options.context && options.context->hasArgument(argumentName("skipCheckForCIP"));
     if (!skipsLocationCheck && !checkIfProperLocationSetForCIP(document, projectId, place.folder))
         return OpCode::keepOpen;
-    if (!wasOnDisk && document->isOnDisk())
+    if (!wasOnDisk && document->isOnDisk() && document->isCloud())
         return saveAgain(document, options, status);
 
     const DocumentIdentity before(document);

@@ -21,6 +21,7 @@
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Projects/Upload/QTUploadFileOptions.h"
 #include "UI/Commands/Projects/Upload/TranslationOptions.h"
+#include "UI/Commands/Projects/Upload/UploadChecks.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/KuCommandsTextCommand.h"
@@ -87,6 +88,18 @@ Ks::Status refusal(const IString& reason) {
     return told;
 }
 
+/// Returns the reason why the user's choice of files was not uploaded. A script that has pressed the dialog's
+/// button can't see what the dialog has marked.
+Ks::Status whyNotUploaded(const UploadFiles& files, const UploadFileTypes& types) {
+    const auto problem = ScriptedAnswers::get()->automated() ? findUploadProblem(files, types) : std::nullopt;
+    if (!problem)
+        return cancelledByUser();
+    IString reason = problem->text.toStdWString();
+    for (const IString& file : problem->files)
+        reason += L"\n" + file;
+    return Ks::StatusCode::makeError(withoutTags(reason));
+}
+
 /// Moves the files for which `is` returns true out of the list.
 template <class Is>
 UploadFiles take(UploadFiles& files, const Is& is) {
@@ -139,8 +152,8 @@ private:
     FileDialog::Filenames paths_;
     UploadFiles files_;
     const Ks::NWReqInfo request_{"upload"};
-    /// The errors of the imports, but not more than the user would read. If one import fails, the others
-    /// still continue.
+    /// The errors of the imports. The user gets only the first ones, a script all of them. If one import
+    /// fails, the others still continue.
     Ks::Status failures_;
 };
 
@@ -244,7 +257,7 @@ Ks::Status UploadCmd::gather() {
         dialog->dragDrop(paths_);
         dialog->doModal();
         if (dialog->isCancelled())
-            return cancelledByUser();
+            return whyNotUploaded(dialog->getUploadFiles(), setup.types);
         files_ = dialog->getUploadFiles();
     } else {
         paths_.resize(isNewDesign_ ? 1 : paths_.size());
@@ -406,12 +419,15 @@ void UploadCmd::VeltraArchiveHelper(const UploadFile& file) {
 void UploadCmd::runImport(const wchar_t* command, const CommandContext& context, const UploadFile& file) {
     const Ks::Status status = CommandMgr::getActiveCommandManager(-1)->executeCommand(command, context);
     constexpr std::size_t mostTold = 10;
+    const std::size_t told = failures_.codes().size();
     if (status.isOk())
         Ks::appLog(Ks::LogType::information,
                    withArguments(L"Uploaded file %1%, Uri: %2%. Reimport: %3%",
                                  {file.displayName, file.filePath, std::to_wstring(reImport_)}));
-    else if (!Ks::LongWork::wasCancelled(status) && failures_.codes().size() < mostTold)
+    else if (!Ks::LongWork::wasCancelled(status) && (told < mostTold || ScriptedAnswers::get()->automated()))
         failures_.addError(withoutTags(file.fileName + L": " + status.toString()));
+    else if (!Ks::LongWork::wasCancelled(status) && told == mostTold)
+        failures_.addError(L"…");
 }
 
 /// Records the files and the folder, so that a replay uploads them without showing the dialog.

@@ -76,6 +76,22 @@ TEST_F(SavesInProjects, MakeOneItemAlsoIfAScriptSavesTheDesignWhileTheDialogIsOp
     }
 }
 
+TEST_F(SavesInProjects, GoToTheChosenProjectAlsoIfAScriptSavesAFileWhileTheDialogIsOpen) {
+    const auto file = Tests::newFolder() / "backup.v3d";
+    Ks::Document* const lamp = newDesign(L"Lamp");
+    change(lamp);
+    Ku::DialogScript::get()->add(L"script", [&] {
+        run("Document.Save " + file.string());
+        return true;
+    });
+    run("Test.Dialog editName Users");
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveCommand");
+    waitForUploads();
+    EXPECT_THAT(names(home), testing::ElementsAre("Users"));
+    EXPECT_TRUE(std::filesystem::exists(file));
+}
+
 TEST_F(UnsavedChanges, AreNotSavedInTheFormerPlaceOfAFolderOrDiskThatHasGone) {
     const std::filesystem::path folder = file.parent_path();
     std::filesystem::rename(folder, folder.string() + " final");
