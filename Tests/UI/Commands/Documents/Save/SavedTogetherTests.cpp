@@ -1504,11 +1504,11 @@ TEST_P(SavedByReplay, ContainsOnlyComponentsThatTheReplayHasChanged) {
     EXPECT_EQ(service.item(pinId)->tipVersion, 2);
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    Replays, SavedByReplay,
-    testing::Values(Shares{"last", true, true}, Shares{"replay", true, true}, Shares{"user", true, false},
-                    Shares{"user", false, false}, Shares{"user last", true, true},
-                    Shares{"user last", false, true}, Shares{"replay user", true, false},
-                    Shares{"replay user last", true, true}));
+INSTANTIATE_TEST_SUITE_P(Replays, SavedByReplay,
+                         testing::Values(Shares{"last", true, true}, Shares{"replay", true, true},
+                                         Shares{"user", true, false}, Shares{"user", false, false},
+                                         Shares{"user last", true, true}, Shares{"user last", false, true},
+                                         Shares{"replay user", true, false},
+                                         Shares{"replay user last", true, true}));
 
 }  // namespace
