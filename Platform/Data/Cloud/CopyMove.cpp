@@ -146,7 +146,7 @@ public:
         folders_.push_back({{}, folder->name, parent});
         for (const Item& item : service().items(id))
             addItem(item.tipVersionId(), own);
-        for (const CloudService::QueueItem& arriving : uploadsOfNewFiles(id))
+        for (const CloudService::QueueItem& arriving : uploadsOfNewFiles(id, true))
             withoutLastSave_.insert(ToHString(arriving.name));
         for (const Store::Folder& inner : service().folders(id)) {
             if (service().role(inner.id) == Role::none)

@@ -197,15 +197,17 @@ Status CloudFileStore::Data::importCopy(const Path& source, const JSONNode& requ
 
 ImportsTogether::~ImportsTogether() {
     current_ = former_;
-    for (const auto& finish : prepared_)
+    for (const auto& [file, finish] : prepared_)
         finish(false);
 }
 
-Status ImportsTogether::queue() {
-    Status status;
-    for (const auto& finish : std::exchange(prepared_, {}))
-        status += finish(true);
-    return status;
+std::vector<std::pair<fs::path, Status>> ImportsTogether::queue() {
+    std::vector<std::pair<fs::path, Status>> failed;
+    for (const auto& [file, finish] : std::exchange(prepared_, {})) {
+        if (const Status status = finish(true); status.isError())
+            failed.emplace_back(file, status);
+    }
+    return failed;
 }
 
 Status waitForImport(const HString& lineageUrn, int seconds) {

@@ -40,17 +40,20 @@ public:
     ImportsTogether(const ImportsTogether&) = delete;
     ImportsTogether& operator=(const ImportsTogether&) = delete;
 
-    Status queue();
+    /// Returns the files that could not be added, with the reasons.
+    std::vector<std::pair<std::filesystem::path, Status>> queue();
 
     /// The object that collects the imports now; null if there is none.
     static ImportsTogether* current() { return current_; }
     /// `finish` adds the import to the queue or, with false, removes what was prepared.
-    void add(std::function<Status(bool)> finish) { prepared_.push_back(std::move(finish)); }
+    void add(std::filesystem::path file, std::function<Status(bool)> finish) {
+        prepared_.emplace_back(std::move(file), std::move(finish));
+    }
 
 private:
     static inline ImportsTogether* current_ = nullptr;
     ImportsTogether* const former_;
-    std::vector<std::function<Status(bool)>> prepared_;
+    std::vector<std::pair<std::filesystem::path, std::function<Status(bool)>>> prepared_;
 };
 
 /// Waits up to `seconds` for the upload of an item. Returns an error if it has failed or hasn't ended yet.

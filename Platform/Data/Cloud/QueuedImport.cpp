@@ -155,9 +155,11 @@ bool isReplaceable(const Store::Reference& part, const Store::Item& item) {
 
 }  // namespace
 
-HString folderOf(const QueueItem& item) {
+HString folderOf(const QueueItem& item, bool* isMissing) {
     HString folder = item.parentFolderUrn;
-    follow(item, toQString(item.arguments["subfolders"].asHString()), folder);
+    const QStringList missing = follow(item, toQString(item.arguments["subfolders"].asHString()), folder);
+    if (isMissing)
+        *isMissing = !missing.empty();
     return folder;
 }
 

@@ -33,8 +33,8 @@ inline HString extensionOf(const std::filesystem::path& file) {
 }
 
 /// Returns the folder in which the file will arrive. If that doesn't exist yet, returns the one in which it
-/// will be created.
-HString folderOf(const QueueItem& item);
+/// will be created, and sets `isMissing`.
+HString folderOf(const QueueItem& item, bool* isMissing = nullptr);
 /// Notes the id of that folder in a new entry, so that the file arrives there even if somebody renames or
 /// moves the folder meanwhile.
 void enterFolder(QueueItem& item);

@@ -233,8 +233,7 @@ std::vector<Store::Recent> arrivingItems(const std::vector<CloudService::QueueIt
     return items;
 }
 
-std::vector<CloudService::QueueItem> uploadsOfNewFiles(const HString& folderId) {
-    using CloudService::QueueItem;
+std::vector<CloudService::QueueItem> uploadsInto(const HString& folderId, bool newFolders) {
     const auto& store = *CloudService::CloudFileStore::get();
     auto uploads = store.queuedFilesInto(folderId);
     // Folders that the user has uploaded are below the one that he has chosen.
@@ -242,13 +241,21 @@ std::vector<CloudService::QueueItem> uploadsOfNewFiles(const HString& folderId) 
          folder = LocalService::get()->folder(folder->parentId))
         std::ranges::move(store.queuedFilesInto(folder->parentId), std::back_inserter(uploads));
     std::map<std::pair<HString, HString>, bool> places;
-    std::erase_if(uploads, [&](const QueueItem& upload) {
+    std::erase_if(uploads, [&](const CloudService::QueueItem& upload) {
         const auto [isHere, isNew] =
             places.try_emplace({upload.parentFolderUrn, upload.arguments["subfolders"].asHString()});
+        bool isMissing = false;
         if (isNew)
-            isHere->second = CloudService::folderOf(upload) == folderId;
+            isHere->second =
+                CloudService::folderOf(upload, &isMissing) == folderId && (newFolders || !isMissing);
         return !isHere->second;
     });
+    return uploads;
+}
+
+std::vector<CloudService::QueueItem> uploadsOfNewFiles(const HString& folderId, bool newFolders) {
+    using CloudService::QueueItem;
+    auto uploads = uploadsInto(folderId, newFolders);
     std::set<HString> refused;
     for (const QueueItem& upload : uploads) {
         if (upload.state == QueueItem::State::failed)

@@ -52,9 +52,11 @@ struct LastChange {
 /// Returns the files that these uploads will create or change, with the last upload first. A file that isn't
 /// in its project yet has no version.
 std::vector<Store::Recent> arrivingItems(const std::vector<CloudService::QueueItem>& uploads);
-/// Returns the uploads that will add a file to the folder. A refused design is not included, although it
-/// stays in the queue.
-std::vector<CloudService::QueueItem> uploadsOfNewFiles(const HString& folderId);
+/// Returns the uploads whose files will arrive in the folder. With `newFolders`, this includes folders that
+/// they will create in it.
+std::vector<CloudService::QueueItem> uploadsInto(const HString& folderId, bool newFolders = false);
+/// Returns those that will add a file. A refused design is not included, although it stays in the queue.
+std::vector<CloudService::QueueItem> uploadsOfNewFiles(const HString& folderId, bool newFolders = false);
 
 /// Makes `place` a list with one row for each record.
 template <class Records, class Write>

@@ -137,15 +137,14 @@ Status UploadQueue::add(QueueItem item) {
     if (auto* const together = isImport(item) ? ImportsTogether::current() : nullptr) {
         const Status status = QueuedFiles::prepare(item, folder);
         if (status.isOk())
-            together->add([this, item, folder](bool isWanted) {
-                if (isWanted) {
-                    const Status completed = QueuedFiles::complete(item);
-                    return completed.isOk() ? insert(item, folder) : completed;
-                }
+            together->add(sourceOf(item), [this, item, folder](bool isWanted) {
+                const Status completed = isWanted ? QueuedFiles::complete(item) : Status();
+                if (isWanted && completed.isOk())
+                    return insert(item, folder);
                 QueuedFiles::discard(item);
                 CloudFileStoreEvent event = UploadNews::eventOf(item);
                 CloudFileStoreEventSource::get()->fireUploadCanceled(event);
-                return Status();
+                return completed;
             });
         return status;
     }

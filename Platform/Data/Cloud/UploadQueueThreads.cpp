@@ -45,22 +45,16 @@ using State = QueueItem::State;
 constexpr std::optional<State> leavesQueue;
 
 /// What becomes of a save or an import after an error. An import ends with most errors, since the user still
-/// has the file. After all other errors, the upload is tried again.
+/// has the file. After all other errors, such as those of a full disk, the upload is tried again.
 constexpr struct {
     const char* error;
     std::optional<State> save, import;
 } outcomes[] = {
-    {"RESERVED", State::heldBack, State::heldBack},
-    {"LOST_CONTENT", leavesQueue, leavesQueue},
-    {"NO_PERMISSION", State::asking, leavesQueue},
-    {"NOT_FOUND", State::asking, leavesQueue},
-    {"INVALID_NAME", State::failed, leavesQueue},
-    {"DAMAGED", State::failed, leavesQueue},
-    {"DATABASE_DAMAGED", State::failed, leavesQueue},
-    {"LIMIT", State::failed, leavesQueue},
+    {"RESERVED", State::heldBack, State::heldBack},   {"LOST_CONTENT", leavesQueue, leavesQueue},
+    {"NO_PERMISSION", State::asking, leavesQueue},    {"NOT_FOUND", State::asking, leavesQueue},
+    {"INVALID_NAME", State::failed, leavesQueue},     {"DAMAGED", State::failed, leavesQueue},
+    {"DATABASE_DAMAGED", State::failed, leavesQueue}, {"LIMIT", State::failed, leavesQueue},
     {"IMPORT", State::waiting, leavesQueue},
-    {"DISK_FULL", State::waiting, leavesQueue},
-    {"FILE", State::waiting, leavesQueue},
 };
 
 std::optional<State> stateAfter(const QueueItem& item, const Status& status) {
@@ -339,7 +333,10 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item) {
     for (std::size_t i = 0; i < item.arguments["sources"].size(); ++i)
         told.replace(toQString(contentOf(item, i).string()), toQString(sourceOf(item, i).string()));
     if (read.isError())
-        return LongWork::wasCancelled(read) ? read : StatusCode::makeError(told.toStdWString(), "IMPORT");
+        return LongWork::wasCancelled(read)
+                   ? read
+                   : StatusCode::makeError(told.toStdWString(),
+                                           read.matchingError("DISK_FULL") ? "DISK_FULL" : "IMPORT");
 
     Store::Version created;
     const auto known = item.target == QueueItem::Target::newVersion

@@ -1,6 +1,7 @@
 #include "Platform/Data/Documents/MeshReaders.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Geometry.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
@@ -11,6 +12,7 @@
 #include "Platform/Data/Documents/DesignLimits.h"
 
 #include <QtCore/QByteArray>
+#include <QtCore/QRegularExpression>
 #include <QtGui/QColor>
 
 #include <boost/functional/hash.hpp>
@@ -19,6 +21,7 @@
 #include <cmath>
 #include <fstream>
 #include <ranges>
+#include <span>
 
 namespace Ks::MeshReaders {
 
@@ -178,6 +181,29 @@ void fill(const std::vector<Corner>& outline, std::vector<Corner>& triangles) {
     }
 }
 
+/// The areas of a solid's colours. A body has only one, and gets that with the largest area.
+class ColorAreas {
+public:
+    void add(const std::optional<Color>& color, std::span<const Corner> triangles) {
+        const auto at = [&](std::size_t i) {
+            return DrGePoint3d{triangles[i][0], triangles[i][1], triangles[i][2]};
+        };
+        const Color key = color.value_or(Color{.alpha = 0});
+        auto& [known, area] = areas_[{key.red, key.green, key.blue, key.alpha}];
+        known = color;
+        for (std::size_t i = 0; i + 2 < triangles.size(); i += 3)
+            area += (at(i + 1) - at(i)).crossProduct(at(i + 2) - at(i)).length();
+    }
+    std::optional<Color> largest() const {
+        const auto found =
+            std::ranges::max_element(areas_, {}, [](const auto& each) { return each.second.second; });
+        return found == areas_.end() ? std::nullopt : found->second.first;
+    }
+
+private:
+    std::map<std::array<float, 4>, std::pair<std::optional<Color>, double>> areas_;
+};
+
 /// The objects of a 3MF package, which may lie in several of its parts.
 class ThreeMfReader {
 public:
@@ -256,18 +282,29 @@ private:
                                : std::nullopt;
     }
 
-    /// The colour of an object, or of its first triangle.
-    static std::optional<Color> colorOf(const XMLNode& object, const Model& model) {
-        const XMLNode triangle = object.child("mesh").child("triangles").child("triangle");
-        for (const auto& [node, key] : {std::pair(object, "pindex"), std::pair(triangle, "p1")}) {
-            const auto group = model.colors.find(node ? node["pid"].value() : HString());
-            if (group == model.colors.end())
-                continue;
-            const HString index = node[key];
-            if (const auto i = numberFrom<std::size_t>(index.empty() ? "0" : index); i < group->second.size())
-                return group->second[i];
+    /// The colour that an object or a triangle names itself. `key` is the attribute with its number.
+    static std::optional<Color> colorOf(const XMLNode& node, const char* key, const Model& model) {
+        const auto group = model.colors.find(node["pid"].value());
+        if (group == model.colors.end())
+            return {};
+        const HString index = node[key];
+        const auto i = numberFrom<std::size_t>(index.empty() ? "0" : index);
+        return i < group->second.size() ? group->second[i] : std::nullopt;
+    }
+
+    /// The main colour of a body. Triangles without a colour have that of the object.
+    static std::optional<Color> mainColor(const XMLNode& mesh, const std::vector<Corner>& corners,
+                                          const std::optional<Color>& ofObject, const Model& model) {
+        if (model.colors.empty())
+            return ofObject;
+        ColorAreas areas;
+        std::size_t corner = 0;
+        for (const XMLNode& triangle : mesh.child("triangles").getChildren("triangle")) {
+            const auto own = colorOf(triangle, "p1", model);
+            areas.add(own ? own : ofObject, std::span(corners).subspan(corner, 3));
+            corner += 3;
         }
-        return {};
+        return areas.largest();
     }
 
     static double centimetresIn(const HString& unit) {
@@ -302,14 +339,15 @@ private:
                 !Progress::current().isCancelled());
         if (const HString name = found->second["name"]; !name.empty())
             outer.name = ToIString(name);
-        if (const auto color = colorOf(found->second, file))
+        if (const auto color = colorOf(found->second, "pindex", file))
             outer.color = color;
         const DrGeMatrix3d place = around * transformFrom(reference["transform"]);
         for (const XMLNode& component : found->second.child("components").getChildren("component"))
             add(component, part, place, outer);
-        solids_.push_back({.name = outer.name,
-                           .corners = cornersOf(found->second.child("mesh"), place),
-                           .color = outer.color});
+        const XMLNode mesh = found->second.child("mesh");
+        auto corners = cornersOf(mesh, place);
+        const auto color = mainColor(mesh, corners, outer.color, file);
+        solids_.push_back({.name = outer.name, .corners = std::move(corners), .color = color});
     }
 
     std::vector<Corner> cornersOf(const XMLNode& mesh, const DrGeMatrix3d& place) {
@@ -396,32 +434,78 @@ static std::map<HString, Color> materialsIn(const std::filesystem::path& file) {
                                 ? FileUtil::readTextFile(file).value_or(HString())
                                 : HString();
     Words words(content);
-    Color* color = nullptr;
+    HString name;
     while (words.nextLine()) {
         const auto word = words.next();
         if (word == "newmtl")
-            color = &colors[ToHString(words.remainder())];
-        else if (word == "Kd" && color)
-            *color = {numberFrom<float>(words.next()), numberFrom<float>(words.next()),
-                      numberFrom<float>(words.next())};
+            name = ToHString(words.remainder());
+        if (word != "Kd")
+            continue;
+        try {
+            colors[name] = {float(decimalFrom(words.next())), float(decimalFrom(words.next())),
+                            float(decimalFrom(words.next()))};
+        } catch (const Unreadable&) {
+            // A colour can't be the reason to refuse a design.
+        }
     }
     return colors;
 }
 
-/// The file that a line "mtllib" names.
-static std::filesystem::path besideObj(const std::filesystem::path& file, const Words& words) {
-    return file.parent_path() / std::filesystem::path(ToHString(words.remainder())).filename();
-}
+/// Finds the files with the materials of an OBJ file. They are only looked for beside it, whatever folder the
+/// file names.
+class MaterialFiles {
+public:
+    explicit MaterialFiles(const std::filesystem::path& obj) : folder_(obj.parent_path()) {}
+
+    /// Returns the files that a line "mtllib" names, without those that an earlier line has named.
+    std::vector<std::filesystem::path> next(const Words& line) {
+        // The line has one name, maybe with blanks, or several, maybe in quotes.
+        const QString whole = toQString(line.remainder());
+        QStringList names{whole};
+        static const QRegularExpression name(R"~("([^"]+)"|(\S+))~"), separator(R"([/\\])");
+        for (const auto& match : name.globalMatch(whole))
+            names << match.captured(match.lastCapturedIndex());
+        std::vector<std::filesystem::path> files;
+        for (const QString& each : names) {
+            const auto file = find(each.section(separator, -1));
+            std::error_code ignored;
+            if (std::filesystem::is_regular_file(file, ignored) && named_.insert(file).second)
+                files.push_back(file);
+        }
+        return files;
+    }
+
+private:
+    /// Some systems ignore the case of letters in names.
+    std::filesystem::path find(const QString& name) {
+        const std::filesystem::path file = folder_ / name.toStdString();
+        std::error_code ignored;
+        if (std::filesystem::exists(file, ignored))
+            return file;
+        if (entries_.empty()) {
+            for (const std::filesystem::path& entry : folderEntries(folder_))
+                entries_.emplace(toQString(ToIString(entry.filename())).toCaseFolded(), entry);
+        }
+        const auto entry = entries_.find(name.toCaseFolded());
+        return entry == entries_.end() ? file : entry->second;
+    }
+
+    const std::filesystem::path folder_;
+    /// What the folder contains, by the names in small letters.
+    std::map<QString, std::filesystem::path> entries_;
+    std::set<std::filesystem::path> named_;
+};
 
 std::vector<std::filesystem::path> materialFilesOf(const std::filesystem::path& obj) {
     std::vector<std::filesystem::path> files;
+    MaterialFiles materials(obj);
     std::ifstream stream(obj);
-    for (std::string line; std::getline(stream, line) && !line.starts_with("f ");) {
+    for (std::string line; std::getline(stream, line);) {
+        if (line.find("mtllib") == line.npos)
+            continue;
         Words words(line);
-        std::error_code ignored;
-        if (words.nextLine() && words.next() == "mtllib" &&
-            std::filesystem::is_regular_file(besideObj(obj, words), ignored))
-            files.push_back(besideObj(obj, words));
+        if (words.nextLine() && words.next() == "mtllib")
+            std::ranges::move(materials.next(words), std::back_inserter(files));
     }
     return files;
 }
@@ -438,33 +522,25 @@ static std::size_t rimOf(const std::vector<Corner>& corners) {
     return rim;
 }
 
-static double areaOf(const std::vector<Corner>& corners) {
-    const auto at = [&](std::size_t i) { return DrGePoint3d{corners[i][0], corners[i][1], corners[i][2]}; };
-    double area = 0;
-    for (std::size_t i = 0; i + 2 < corners.size(); i += 3)
-        area += (at(i + 1) - at(i)).crossProduct(at(i + 2) - at(i)).length() / 2;
-    return area;
-}
-
 /// Joins the surfaces of different colours that only together enclose a space, since a solid must not fall
 /// apart. It gets the colour with the largest area. The solids from `first` on belong to one object.
 static void joinOpenSurfaces(std::vector<Triangles>& solids, std::size_t first) {
     if (solids.size() < first + 2)
         return;
     std::vector<Triangles*> open;
+    ColorAreas areas;
     std::size_t rim = 0;
     for (Triangles& solid : solids | std::views::drop(first)) {
         if (const std::size_t own = rimOf(solid.corners)) {
             open.push_back(&solid);
+            areas.add(solid.color, solid.corners);
             rim ^= own;
         }
     }
     if (open.empty() || rim != 0)
         return;
     Triangles& whole = *open.front();
-    whole.color = (*std::ranges::max_element(open, {}, [](const auto* solid) {
-                      return areaOf(solid->corners);
-                  }))->color;
+    whole.color = areas.largest();
     for (Triangles* const other : open | std::views::drop(1)) {
         whole.corners.insert(whole.corners.end(), other->corners.begin(), other->corners.end());
         other->corners = {};
@@ -476,6 +552,7 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
     std::vector<Corner> points, outline;
     std::vector<Triangles> solids(1);
     Corners toCorner;
+    MaterialFiles materialFiles(toPath(path));
     std::map<HString, Color> materials;
     std::optional<Color> color;
     bool hasObjects = false;
@@ -495,7 +572,9 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
                 solids.back().color = color;
                 object = body = solids.size() - 1;
             } else if (word == "mtllib") {
-                materials = materialsIn(besideObj(toPath(path), words));
+                // If several files have a material, the first one counts.
+                for (const auto& file : materialFiles.next(words))
+                    materials.merge(materialsIn(file));
             } else if (word == "usemtl") {
                 const auto known = materials.find(ToHString(words.remainder()));
                 color = known == materials.end() ? std::nullopt : std::optional(known->second);

@@ -6,6 +6,7 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/Rows.h"
 #include "UI/Client/Web/WebControl.h"
 #include "UI/Commands/CDE/PageCommandList.h"
 #include "UI/Commands/FirstLaunch/FirstLaunchMgr.h"
@@ -289,10 +290,10 @@ bool HomeTabPage::isCurrentExpandedFolder(const Ks::HString& urn) const {
 Ks::HString HomeTabPage::getQueuedFilesJson(const Ks::HString& folderUrn) const {
     std::vector<Upload> uploads;
     if (const auto* store = Ks::CloudService::CloudFileStore::get(); store->isUploading()) {
-        for (const Ks::CloudService::QueueItem& item : store->queuedFilesInto(folderUrn)) {
+        for (const Ks::CloudService::QueueItem& item : Ks::CloudBrowser::uploadsInto(folderUrn)) {
             if (item.state != Ks::CloudService::QueueItem::State::failed)
-                uploads.push_back({item.parentFolderUrn, Ks::ToHString(item.name),
-                                   Ks::ToHString(item.fileName()), item.lineageUrn});
+                uploads.push_back(
+                    {folderUrn, Ks::ToHString(item.name), Ks::ToHString(item.fileName()), item.lineageUrn});
         }
     }
     uploads.insert(uploads.end(), nonImmediateUploadFiles.begin(), nonImmediateUploadFiles.end());

@@ -5,6 +5,7 @@
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/MeshReaders.h"
 #include "Platform/Data/Documents/Shapes.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Documents/Triangles.h"
@@ -233,7 +234,7 @@ TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
     binary[80] = 2;
     for (const auto& [place, value] : {std::pair(84 + 12 + 12, 10.f), std::pair(84 + 12 + 28, 20.f)})
         std::memcpy(&binary[place], &value, sizeof value);
-    std::string longer = binary.substr(0, 84 + 50) + "\r\n";
+    std::string longer = binary.substr(0, 84 + 50) + std::string(1000, 'x');
     longer[80] = 1;
     std::string endless = binary;
     const float infinity = std::numeric_limits<float>::infinity();
@@ -293,6 +294,51 @@ TEST(Translators, GiveEachColorOfAnObjectABodyButKeepSolidsWhole) {
                             std::tuple(L"Car", "#ff0000", 2u), std::tuple(L"Car", "#0000ff", 1u),
                             std::tuple(L"Wheel", "#ff0000", 1u), std::tuple(L"Lamp", "#ff0000", 4u),
                             std::tuple(L"Lamp", "#000000", 4u)));
+}
+
+TEST(Translators, FindTheColorsBesideAnObjFileHoweverItNamesThem) {
+    const auto folder = Tests::newFolder();
+    FileUtil::writeFile(folder / "red.mtl", "newmtl odd\nKd spectral steel.rfl\nnewmtl red\nKd 1 0 0\n");
+    FileUtil::writeFile(folder / "my blue.mtl", "newmtl blue\nKd 0,0 0,0 1,0\nnewmtl red\nKd 0 1 0\n");
+    FileUtil::writeFile(folder / "blue.mtl", "newmtl blue\nKd 0 0 1\n");
+    const struct {
+        HString first, second;
+    } cases[] = {{"mtllib red.mtl", "mtllib my blue.mtl"},
+                 {"mtllib red.mtl blue.mtl", ""},
+                 {"mtllib \"red.mtl\" \"my blue.mtl\"", ""},
+                 {"mtllib RED.MTL", "mtllib My Blue.mtl"},
+                 {"mtllib C:\\Old Disk\\red.mtl", "mtllib ..\\colors/blue.mtl"}};
+    for (const auto& [first, second] : cases) {
+        SCOPED_TRACE(first);
+        FileUtil::writeFile(folder / "a.obj", first + "\nv 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl red\nf 1 2 3\n" +
+                                                  second + "\no B\nusemtl blue\nf 1 2 3\n");
+        Status status;
+        const Document* const design = import(folder / "a.obj", status);
+        ASSERT_TRUE(design) << ToHString(status.toString());
+        std::vector<HString> colors;
+        for (const PlacedBody& body : visibleBodies(design->activeAsset()))
+            colors.push_back(body.color.value_or(Color()).toHex());
+        EXPECT_THAT(colors, testing::ElementsAre("#ff0000", "#0000ff"));
+        EXPECT_GE(MeshReaders::materialFilesOf(folder / "a.obj").size(), 2u);
+    }
+}
+
+TEST(Translators, GiveABodyOfA3mfItsMainColor) {
+    const auto file = Tests::newFolder() / "colors.3mf";
+    const auto package = ZipPackage::create(file);
+    package->getRoot()->addPart("3D/3dmodel.model", R"(<model><resources><basematerials id="1">
+        <base displaycolor="#FF0000"/><base displaycolor="#0000FF"/></basematerials>
+        <object id="2" pid="1" pindex="0"><mesh><vertices>
+        <vertex x="0" y="0" z="0"/><vertex x="1" y="0" z="0"/><vertex x="0" y="1" z="0"/>
+        <vertex x="0" y="0" z="1"/></vertices><triangles><triangle v1="0" v2="2" v3="1"/>
+        <triangle v1="0" v2="1" v3="3" pid="1" p1="1"/><triangle v1="0" v2="3" v3="2" pid="1" p1="1"/>
+        <triangle v1="1" v2="2" v3="3" pid="1" p1="1"/></triangles></mesh></object></resources>
+        <build><item objectid="2"/></build></model>)");
+    Status status;
+    ASSERT_TRUE(package->save(status));
+    const Document* const design = import(file, status);
+    ASSERT_TRUE(design) << ToHString(status.toString());
+    EXPECT_EQ(visibleBodies(design->activeAsset()).at(0).color.value_or(Color()).toHex(), "#0000ff");
 }
 
 TEST(Translators, FindTheModelOfA3mfByItsRelations) {

@@ -12,6 +12,7 @@
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/SaveTexts.h"
+#include "Platform/Data/Service/Records.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -144,6 +145,7 @@ private:
     void UploadCommandHelper(const UploadFile& file, const IString& paths = {});
     void VeltraArchiveHelper(const UploadFile& file);
     void runImport(const wchar_t* command, const CommandContext& context, const UploadFile& file);
+    void tellFailures();
     void prepareRecording(const UploadFiles& files);
 
     bool reImport_ = false, isNewDesign_ = false;
@@ -152,8 +154,10 @@ private:
     FileDialog::Filenames paths_;
     UploadFiles files_;
     const Ks::NWReqInfo request_{"upload"};
-    /// The errors of the imports. The user gets only the first ones, a script all of them. If one import
-    /// fails, the others still continue.
+    /// The names of the files that could not be imported, with the reasons. If one import fails, the others
+    /// still continue.
+    std::vector<std::pair<IString, Ks::Status>> failed_;
+    /// What the user is told about them, and about files that were left out.
     Ks::Status failures_;
 };
 
@@ -330,10 +334,38 @@ void UploadCmd::dispatch() {
         if (series)
             series->goOn();
     }
-    if (series && series->isCancelled())
+    if (series && series->isCancelled()) {
         failures_ = Ks::LongWork::cancelled();
-    else if (together)
-        failures_ += together->queue();
+        return;
+    }
+    if (together) {
+        for (const auto& [file, status] : together->queue())
+            failed_.emplace_back(Ks::ToIString(file.filename()), status);
+    }
+    tellFailures();
+}
+
+/// Adds all failed imports to Job Status. The message names only as many as the user would read.
+void UploadCmd::tellFailures() {
+    constexpr std::size_t mostTold = 10;
+    if (failed_.size() > mostTold)
+        failures_.addError(localizedString(
+            "UploadManyFailed",
+            "%1% files could not be uploaded. Job Status lists all of them. These are the first ones:",
+            failed_.size()));
+    for (std::size_t i = 0; i < failed_.size(); ++i) {
+        const auto& [name, status] = failed_[i];
+        const Ks::JSONNode job;
+        job["name"] = name;
+        job["status"] = "failed";
+        job["workerLog"] = status.toString();
+        if (i < mostTold)
+            failures_.addError(withoutTags(name + L": " + status.toString()));
+        else
+            job["targetFolderId"] = folderId_;  // At its end, a script names the failed jobs that have this.
+        Ks::JobManager::Manager::get()->add(
+            std::make_shared<Ks::JobManager::Job>(Ks::JobManager::Job::upload, Ks::Store::newId(), job));
+    }
 }
 
 /// Uploads the top-level assembly with the files that it needs. Returns the others.
@@ -418,16 +450,12 @@ void UploadCmd::VeltraArchiveHelper(const UploadFile& file) {
 
 void UploadCmd::runImport(const wchar_t* command, const CommandContext& context, const UploadFile& file) {
     const Ks::Status status = CommandMgr::getActiveCommandManager(-1)->executeCommand(command, context);
-    constexpr std::size_t mostTold = 10;
-    const std::size_t told = failures_.codes().size();
     if (status.isOk())
         Ks::appLog(Ks::LogType::information,
                    withArguments(L"Uploaded file %1%, Uri: %2%. Reimport: %3%",
                                  {file.displayName, file.filePath, std::to_wstring(reImport_)}));
-    else if (!Ks::LongWork::wasCancelled(status) && (told < mostTold || ScriptedAnswers::get()->automated()))
-        failures_.addError(withoutTags(file.fileName + L": " + status.toString()));
-    else if (!Ks::LongWork::wasCancelled(status) && told == mostTold)
-        failures_.addError(L"…");
+    else if (!Ks::LongWork::wasCancelled(status))
+        failed_.emplace_back(file.fileName, status);
 }
 
 /// Records the files and the folder, so that a replay uploads them without showing the dialog.

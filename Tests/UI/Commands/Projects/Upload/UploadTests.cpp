@@ -34,6 +34,7 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <ranges>
 
 using namespace Ks;
 using Ku::QTUploadFileOptions;
@@ -645,8 +646,9 @@ TEST_F(Upload, KeepsTheFoldersThatTheUserAdds) {
 
     // While files are on their way, they are listed in their own folder, and a copy says that it lacks them.
     run("Store.Answers slow 60000 upload");
+    file("Stand/Leg.txt");
     click({L"uploadButton"});
-    ASSERT_TRUE(start({local / "Frame"}, {{"append", "true"}}).isOk());
+    ASSERT_TRUE(start({local / "Frame", local / "Stand"}, {{"append", "true"}}).isOk());
     EXPECT_EQ(CloudBrowser::uploadsOfNewFiles(inbox.id).size(), 0u);
     EXPECT_EQ(CloudBrowser::uploadsOfNewFiles(frame[0].id).size(), 1u);
     struct : CloudFileStoreEventSite {
@@ -656,10 +658,10 @@ TEST_F(Upload, KeepsTheFoldersThatTheUserAdds) {
     CloudFileStoreEventSource::get()->subscribe(&messages);
     const auto place = CloudBrowser::Browser::get()->getCachedFolderById(home)->mergedProjectJson();
     EXPECT_TRUE(CloudBrowser::Browser::get()
-                    ->doCopyMove(false, R"([{"id": ")" + frame[0].id + R"("}])", place.toIString())
+                    ->doCopyMove(false, R"([{"id": ")" + inbox.id + R"("}])", place.toIString())
                     .isOk());
     Tests::waitUntil([&] { return !messages.told.empty(); });
-    EXPECT_THAT(ToHString(messages.told), HasSubstr("Bolt, Frame"));
+    EXPECT_THAT(ToHString(messages.told), HasSubstr("Bolt, Frame, Leg"));
     const HString deletion = Base64::toBase64(R"({"items": [{"id": ")" + frame[0].id + R"("}]})");
     EXPECT_THAT(ToHString(attempt("CloudBrowser.Workflow delete_items B64:ARGS=" + deletion).message),
                 HasSubstr("still being uploaded"));
@@ -710,7 +712,7 @@ TEST_F(Upload, QueuesAllFilesOrNone) {
     CloudService::ImportsTogether together;
     import("b.txt");
     import("c.txt");
-    EXPECT_TRUE(together.queue().isOk());
+    EXPECT_TRUE(together.queue().empty());
     waitForUploads();
     EXPECT_THAT(names(inbox.id), ElementsAre("b", "c"));
 }
@@ -739,17 +741,41 @@ TEST_F(Upload, AFileFailsByItselfAndTheOthersWaitForTheConnection) {
     EXPECT_EQ(stored("a"), "A");
     EXPECT_EQ(job("Broken.stl")["status"].asHString(), "failed");
 
-    run("Store.Disk full");
-    upload({file("large.txt")});
-    run("Store.Disk good");
-    EXPECT_THAT(job("large.txt")["workerLog"].asHString(), HasSubstr("full"));
-
     std::ofstream unfinished(file("half.txt"), std::ios::app);
     const HString refused = ToHString(start({file("whole.txt"), local / "half.txt"}).toString());
     EXPECT_THAT(refused, HasSubstr("still writing"));
     unfinished.close();
     upload({local / "half.txt"});
     EXPECT_THAT(names(inbox.id), ElementsAre("a", "half", "whole", "z"));
+}
+
+TEST_F(Upload, WaitsUntilTheDiskIsWellAgain) {
+    for (const HString state : {"full", "read-only"}) {
+        run("Store.Disk " + state);
+        ASSERT_TRUE(start({file(state + ".txt")}).isOk());
+        Tests::waitUntil([&] { return job(state + ".txt").exists("workerLog"); });
+        EXPECT_EQ(job(state + ".txt")["status"].asHString(), "waiting");
+        run("Store.Disk good");
+    }
+    waitForUploads();
+    EXPECT_THAT(names(inbox.id), ElementsAre("full", "read-only"));
+}
+
+TEST_F(Upload, ListsAllFilesThatFailAndTellsTheUserHowManyTheyAre) {
+    std::vector<Path> files{file("whole.txt")};
+    std::list<std::ofstream> unfinished;
+    for (int i = 0; i < 12; ++i) {
+        files.push_back(file("half " + std::to_string(i) + ".txt"));
+        unfinished.emplace_back(files.back(), std::ios::app);
+    }
+    const HString message = ToHString(start(files).toString());
+    EXPECT_THAT(message, HasSubstr("12 files"));
+    EXPECT_THAT(message, HasSubstr("half 9.txt"));
+    EXPECT_THAT(message, testing::Not(HasSubstr("half 10.txt")));
+    for (const Path& each : files | std::views::drop(1))
+        EXPECT_EQ(job(each.filename())["status"].asHString(), "failed") << each;
+    waitForUploads();
+    EXPECT_THAT(names(inbox.id), ElementsAre("whole"));
 }
 
 TEST_F(Upload, WhoeverWaitsAtTheEndForUploadsLearnsWhatStopsThem) {
