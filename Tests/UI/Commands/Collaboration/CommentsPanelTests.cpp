@@ -245,8 +245,7 @@ TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
     page->click("textarea");
     page->type("To be continued");
     const auto& kept = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});
-    waitUntil([&] { return kept().find(L"continued") != IString::npos; });
-    // Clears the session storage, as a restart of the program does.
+    // Clears the session storage, as a restart of the program does. The user has just typed the last letter.
     page->expect("(sessionStorage.clear(), globalThis.isOld = true)");
     panel.load(true);
     page->expect("globalThis.isOld ? '' : find('textarea')?.value", "To be continued");
