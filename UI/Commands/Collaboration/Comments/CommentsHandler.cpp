@@ -162,15 +162,17 @@ void CommentsHandler::isObjectPointLinkSupported(bool supported) {
 
 void CommentsHandler::onApplicationClosing() {
     isOnline(false);
+    Ks::ThreadPool::stopSharedThreadPool();
+    // Deletes the drafts of comments that were posted until now.
+    Ks::DelayedEventMgr::get()->fireEvents();
+    Comments::CommentsEventSource::get()->suppressEvents(true);
+    Ks::NotificationsEventSource::get()->unsubscribe(this);
     const IString drafts = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {})();
     for (const auto& picture : Ks::folderEntries(draftPictures())) {
         std::error_code ignored;
         if (drafts.find(Ks::ToIString(picture.filename())) == IString::npos)
             std::filesystem::remove(picture, ignored);
     }
-    Ks::ThreadPool::stopSharedThreadPool();
-    Comments::CommentsEventSource::get()->suppressEvents(true);
-    Ks::NotificationsEventSource::get()->unsubscribe(this);
 }
 
 // ---- messages
