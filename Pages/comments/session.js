@@ -1,7 +1,6 @@
 // Data from the application, and the user's drafts of comments.
 
 import { call, on, ticket } from "../common/bridge.js";
-import { batched } from "../common/dom.js";
 import { notify } from "../common/notice.js";
 import { text, textsLoaded } from "../common/panel-texts.js";
 
@@ -42,14 +41,14 @@ function kept(id) {
     return JSON.parse(sessionStorage.getItem(keyOf(id))) ?? { text, ...about };
 }
 
-let areDraftsKept = true;
-/** Only the last 20 drafts are kept, since some are never removed. */
+/**
+ * Stores the drafts at once, since the program may end at any time. Only the last 20 are kept, since some are never
+ * removed.
+ */
 function keepDrafts() {
-    areDraftsKept = true;
     const all = [...stored].map(([id, content]) => [id, ...content]);
     ticket("page_option", { name: "CommentDrafts", value: JSON.stringify(all.slice(-20)) });
 }
-const keepDraftsSoon = batched(() => areDraftsKept || keepDrafts(), 500);
 
 /**
  * Returns the draft for a design or comment: `{ text, picture, link, status, failure }`. `link` is the object or point
@@ -81,8 +80,7 @@ export function write(draft, values) {
     if (JSON.stringify(content) === JSON.stringify(stored.get(id) ?? [""])) return;
     stored.delete(id);
     if (!isEmpty(draft)) stored.set(id, content);
-    areDraftsKept = false;
-    keepDraftsSoon();
+    keepDrafts();
 }
 
 /**
@@ -102,11 +100,8 @@ export async function renew(draft) {
     draft.changed?.();
 }
 
-export function discard(draft) {
+export const discard = (draft) =>
     write(draft, { text: "", picture: undefined, link: undefined, token: undefined, failure: undefined });
-    // The program may end before the next batch, and a posted comment must not come back.
-    keepDrafts();
-}
 
 /** Moves a draft into the one for a new comment, as if the user had written it there. Returns whether there was one. */
 export function moveDraft(id) {
@@ -169,8 +164,6 @@ async function follow(draft) {
 export async function send(draft, message, args) {
     draft.failure = undefined;
     tell(draft, text("Posting..."));
-    // The application deletes the text when the comment is posted. Storing it later would bring it back.
-    if (!areDraftsKept) keepDrafts();
     const { requestToken } = await call(message, { comment: draft.text.trim(), lineageUri: app.design, ...args });
     if (!requestToken) return end(draft, { reason: text("Comment cannot be posted") }), renew(draft);
     write(draft, { token: requestToken });

@@ -79,3 +79,22 @@ Test.Page history-v2 "Then I should see 'First draft'"
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
     EXPECT_THAT(outcome.output + outcome.errors, HasSubstr("Failed to find '13' in matches"));
 }
+
+TEST(PageJourney, keeps_a_comment_until_it_is_posted_even_if_the_program_ends_at_that_moment) {
+    const auto data = Tests::newFolder();
+    const QStringList panel{
+        R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L=My First Project/Axle")",
+        "KuCommands.ShowActivityFeedCommand"};
+    const auto run = [&](const QStringList& lines) {
+        const auto outcome = Tests::execute(lines, data);
+        EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    };
+    run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Axle",
+         "KuCommands.ShowActivityFeedCommand",
+         "Test.Page comments \"When I type 'Too thin' into 'Comment here...'\""});
+    run(panel + QStringList{"Test.Page comments \"Then 'Comment here...' should show 'Too thin'\"",
+                            "Store.Answers slow 60000 comments",
+                            "Test.Page comments \"When I click 'Post'; And I wait for the page\""});
+    run(panel + QStringList{"Test.Page comments \"Then I should see 'Comments (1)'; And 'Comment here...' "
+                            "should show ''\""});
+}

@@ -45,6 +45,12 @@ JSONNode CameraInfo::toJson() const {
     return json;
 }
 
+void CameraInfo::scale(double factor) {
+    for (DrGePoint3d* point : {&eye, &target, &pivotPoint})
+        *point = {point->x * factor, point->y * factor, point->z * factor};
+    extentsHeight *= factor;
+}
+
 CameraInfo CameraInfo::fromJson(const JSONRef& json) {
     CameraInfo camera;
     camera.eye = tripleOf<DrGePoint3d>(json["eye"]);

@@ -50,6 +50,8 @@ struct CameraInfo {
     double aspectRatio = 1;
 
     void updateRequestData(RequestData& request) const { request.properties()["camera"] = toJson(); }
+    /// Converts the lengths to another unit.
+    void scale(double factor);
     JSONNode toJson() const;
     static CameraInfo fromJson(const JSONRef& json);
 };

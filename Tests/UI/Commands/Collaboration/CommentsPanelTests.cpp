@@ -245,8 +245,7 @@ TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
     page->click("textarea");
     page->type("To be continued");
     const auto& kept = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});
-    waitUntil([&] { return kept().find(L"continued") != IString::npos; });
-    // Clears the session storage, as a restart of the program does.
+    // Clears the session storage, as a restart of the program does. The user has just typed the last letter.
     page->expect("(sessionStorage.clear(), globalThis.isOld = true)");
     panel.load(true);
     page->expect("globalThis.isOld ? '' : find('textarea')?.value", "To be continued");
@@ -281,12 +280,17 @@ TEST_F(CommentsPanel, APointAndAPictureStayWithTheirCommentOverAnOutageAndAResta
         }
         page->see(".link", "attached to a point");
         page->expect("find('.preview img')?.naturalWidth > 100");
+        // The design has got another unit since the user selected the point.
+        const IString unit = isRestart ? L"in" : L"cm";
+        CommonData::CommonDataAssetSettings::of(bracket->activeAsset())->activeUnitSystem(unit);
         const std::size_t before = service.comments(lineage).size();
         page->click(".writing .main");
         waitUntil([&] { return service.comments(lineage).size() > before; });
         const JSONNode posted(service.comments(lineage).back().properties);
-        EXPECT_NEAR(posted["links"][0]["point"][0].asDouble(), 30, 0.5);
-        EXPECT_NEAR(posted["camera"]["eye"][0].asDouble(), 30, 1e-6) << "what the picture shows";
+        const double expected = isRestart ? 3 / 2.54 : 3;
+        EXPECT_EQ(posted["unit"].asIString(), unit);
+        EXPECT_NEAR(posted["links"][0]["point"][0].asDouble(), expected, 0.05);
+        EXPECT_NEAR(posted["camera"]["eye"][0].asDouble(), expected, 1e-6) << "what the picture shows";
         waitUntil([&] { return kept() == L"[]"; });
     }
 }

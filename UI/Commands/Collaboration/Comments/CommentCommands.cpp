@@ -61,6 +61,11 @@ DrGePoint3d CommentsUIAdapter::fromActiveUnit(const DrGePoint3d& point) const {
     return scaled(point, fromActiveUnit(1.0));
 }
 
+double CommentsUIAdapter::factorToActiveUnit(const Ks::IString& formerUnit) const {
+    const auto* const unit = Ks::Units::Unit::find(formerUnit);
+    return unit ? toActiveUnit(unit->toInternal(1)) : 1;
+}
+
 std::unique_ptr<CameraInfo> CommentsUIAdapter::getActiveCamera() const {
     const GraphicsView* const view = SceneUtilities::getActiveAssetGraphicView();
     const Ks::Scene::Camera* const camera = view ? view->camera() : nullptr;
@@ -283,13 +288,10 @@ private:
 
     void show(const JSONNode& comment) {
         const CommentsUIAdapter& units = CommentsHandler::instance().uiAdapter();
-        const auto* const unit = Ks::Units::Unit::find(comment["unit"].asIString());
-        const double toActive = unit ? units.toActiveUnit(unit->toInternal(1)) : 1;
+        const double toActive = units.factorToActiveUnit(comment["unit"].asIString());
         if (comment.exists("camera")) {
             CameraInfo camera = CameraInfo::fromJson(comment["camera"]);
-            for (DrGePoint3d* point : {&camera.eye, &camera.target, &camera.pivotPoint})
-                *point = scaled(*point, toActive);
-            camera.extentsHeight *= toActive;
+            camera.scale(toActive);
             Comments::CommentsEventSource::get()->fireUpdateCamera(Comments::UpdateCameraEvent(camera));
         }
         const Ks::JSONRef link = comment["links"][0], point = link["point"];

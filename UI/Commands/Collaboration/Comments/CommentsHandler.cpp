@@ -11,6 +11,7 @@
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
+#include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
@@ -84,8 +85,10 @@ JSONNode attachment(const IString& picture, const Comments::CameraInfo* camera =
         return json;
     json["imageData"] = preview;
     json["localFilePath"] = Ks::ToIString(copy);
-    if (camera)
+    if (camera) {
         json["camera"] = camera->toJson();
+        json["camera"]["unit"] = ActiveAssetUtils::findSimpleLengthUnit()->abbreviation();
+    }
     return json;
 }
 
@@ -159,15 +162,17 @@ void CommentsHandler::isObjectPointLinkSupported(bool supported) {
 
 void CommentsHandler::onApplicationClosing() {
     isOnline(false);
+    Ks::ThreadPool::stopSharedThreadPool();
+    // Deletes the drafts of comments that were posted until now.
+    Ks::DelayedEventMgr::get()->fireEvents();
+    Comments::CommentsEventSource::get()->suppressEvents(true);
+    Ks::NotificationsEventSource::get()->unsubscribe(this);
     const IString drafts = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {})();
     for (const auto& picture : Ks::folderEntries(draftPictures())) {
         std::error_code ignored;
         if (drafts.find(Ks::ToIString(picture.filename())) == IString::npos)
             std::filesystem::remove(picture, ignored);
     }
-    Ks::ThreadPool::stopSharedThreadPool();
-    Comments::CommentsEventSource::get()->suppressEvents(true);
-    Ks::NotificationsEventSource::get()->unsubscribe(this);
 }
 
 // ---- messages
@@ -344,6 +349,7 @@ void CommentsHandler::setAssociationPoint(const Ks::ObjectPath& body, const DrGe
         json["externalEntityId"] = Utilities::externalIdOf(body);
         for (const double length : {offset.x, offset.y, offset.z})
             json["associatedPointOffset"].push_back(uiAdapter_.toActiveUnit(length));
+        json["unit"] = ActiveAssetUtils::findSimpleLengthUnit()->abbreviation();
     }
     send("setAssociatedPoint", json);
 }

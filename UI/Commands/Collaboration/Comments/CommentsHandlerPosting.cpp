@@ -139,10 +139,13 @@ void CommentsHandler::handlePost(Call& call) {
     if (!call.text("externalEntityId").empty() && !addLink(call, post))
         return;
     // "Click to view" returns to what the view showed when the picture was taken.
-    if (const Ks::JSONRef camera = call.arguments["camera"])
-        post.request.properties()["camera"] = camera;
-    else if (const auto camera = uiAdapter_.getActiveCamera())
+    if (const Ks::JSONRef camera = call.arguments["camera"]) {
+        Comments::CameraInfo seen = Comments::CameraInfo::fromJson(camera);
+        seen.scale(uiAdapter_.factorToActiveUnit(camera["unit"].asIString()));
+        seen.updateRequestData(post.request);
+    } else if (const auto camera = uiAdapter_.getActiveCamera()) {
         camera->updateRequestData(post.request);
+    }
     // Stores the unit of the coordinates, since the design may have another unit when the comment is viewed.
     post.request.properties()["unit"] = ActiveAssetUtils::findSimpleLengthUnit()->abbreviation();
 
@@ -209,8 +212,10 @@ bool CommentsHandler::addLink(Call& call, PendingPost& post) {
     const Ks::JSONRef offset = call.arguments["associatedPointOffset"];
     std::optional<DrGePoint3d> point;
     if (offset.isArray() && offset.size() == 3 &&
-        std::ranges::all_of(offset.children(), &Ks::JSONRef::isNumber))
-        point = {offset[0].asDouble(), offset[1].asDouble(), offset[2].asDouble()};
+        std::ranges::all_of(offset.children(), &Ks::JSONRef::isNumber)) {
+        const double factor = uiAdapter_.factorToActiveUnit(call.arguments["unit"].asIString());
+        point = {offset[0].asDouble() * factor, offset[1].asDouble() * factor, offset[2].asDouble() * factor};
+    }
     post.imagePath = call.arguments["localFilePath"].asIString();
     if (!exists(post.imagePath)) {
         post.imagePath = SceneUtilities::takeScreenshot(JSONNode(), call.status);

@@ -17,6 +17,9 @@ public:
     DrGePoint3d toActiveUnit(const DrGePoint3d& point) const override;
     double fromActiveUnit(double length) const override;
     DrGePoint3d fromActiveUnit(const DrGePoint3d& point) const override;
+    /// The factor that converts lengths to the design's own unit. They were stored when it had the unit with
+    /// this abbreviation.
+    double factorToActiveUnit(const Ks::IString& formerUnit) const;
 };
 
 }  // namespace Ku::Commands
