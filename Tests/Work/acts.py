@@ -895,7 +895,7 @@ def refused_meanwhile(w):
     w.do('Test.Answer "Save As"', f"Test.Dialog editName {copy.name}", "Test.Dialog SaveButton click",
          "KuCommands.WorkOffline 0", "Store.Tree")
     w.offline = False
-    copy.store(USUAL, w.number())
+    copy.store(text, w.number())
     w.designs.append(copy)
     assembly.parts = {6: (copy, 0)}
     if stays:
