@@ -26,7 +26,7 @@ public:
 
 private:
     const StrongRef<Document> document_;
-    /// What the user had hidden or activated.
+    /// What the user had hidden or activated, the newest first.
     ViewState users_;
     /// The last step whose view is saved.
     int since_ = 0;

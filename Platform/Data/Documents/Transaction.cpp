@@ -14,6 +14,7 @@
 #include <QtCore/QScopedValueRollback>
 
 #include <functional>
+#include <ranges>
 
 namespace Ks {
 
@@ -190,8 +191,11 @@ void TransactionMgr::commit() {
     done->committed_ = true;
     auto& step = static_cast<Step&>(*done);
     if (!step.isEdit) {
-        for (const auto& edit : done->edits_)
-            step.view.push_back({edit.entity, edit.key, edit.before});
+        for (const auto& edit : done->edits_) {
+            // What the active configuration hides follows from what is visible.
+            if (edit.key != "hidden")
+                step.view.push_back({edit.entity, edit.key, edit.before});
+        }
     }
     if (document_->open_)
         step.place = placeOfEditing(*document_);
@@ -399,37 +403,35 @@ SavedView::SavedView(Document& document) : document_(&document) {
     if (document.transactionMgr()->currentTransaction() || !document.isDirty() || !history.isExplained())
         return;
     since_ = history.viewSavedAt();
-    ViewState saved;
-    std::set<std::pair<const Entity*, HString>> known;
-    for (const auto& change : history.doneChanges()) {
-        const auto& step = static_cast<const Step&>(*change->transaction());
-        for (const ViewValue& value : step.view) {
-            if (step.id() > since_ && known.emplace(value.object.get(), value.key).second)
-                saved.push_back(value);
-        }
-    }
-    users_ = history.show(saved);
+    const auto show = [&](const ViewState& state) {
+        const ViewState former = history.show(state);
+        users_.insert(users_.end(), former.begin(), former.end());
+    };
     const ConfigurationTable* const table = ConfigurationTable::of(&document);
-    Entity* const row = table && !users_.empty() ? table->activeRow() : nullptr;
-    if (!row)
-        return;
-    // What the saved configuration shows may have changed since the user has hidden something in it or
-    // activated another one.
-    ViewState shown;
-    if (!std::ranges::count(users_, "active", &ViewValue::key))
-        shown.push_back({row, "hidden", table->hiddenNow()});
-    else
-        for (DesignObject* const object : table->columns())
-            shown.push_back({object, "visible", table->shows(row, object)});
-    const ViewState before = history.show(shown);
-    users_.insert(users_.begin(), before.begin(), before.end());
+    for (const auto& change : history.doneChanges() | std::views::reverse) {
+        const auto& step = static_cast<const Step&>(*change->transaction());
+        if (step.id() <= since_ || step.view.empty())
+            continue;
+        show({step.view.rbegin(), step.view.rend()});
+        Entity* const row = table ? table->activeRow() : nullptr;
+        if (!row)
+            continue;
+        // The configurations may have been edited since the step, and these edits are saved.
+        ViewState ofRow;
+        if (!std::ranges::count(step.view, "active", &ViewValue::key))
+            ofRow.push_back({row, "hidden", table->hiddenNow()});
+        else
+            for (DesignObject* const object : table->columns())
+                ofRow.push_back({object, "visible", table->shows(row, object)});
+        show(ofRow);
+    }
 }
 
 SavedView::~SavedView() {
     TransactionMgr& manager = *document_->transactionMgr();
     if (users_.empty() || !document_->isOpen() || manager.currentTransaction())
         return;
-    History::of(&manager).show(users_);
+    History::of(&manager).show({users_.rbegin(), users_.rend()});
     History::of(&manager).viewSavedAt(since_);
 }
 

@@ -149,7 +149,7 @@ Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>&
 bool restoreAndTell(const Ks::Document* document, const std::vector<Ks::HString>& lineages) {
     const Ks::Status status = restore(document, lineages);
     if (status.isError() && !status.reported())
-        MessageBox::warning(Ks::Strings::sanitizeName(status.toString()));
+        MessageBox::error(Ks::Strings::sanitizeName(status.toString()));
     return !status.isError();
 }
 

@@ -622,6 +622,18 @@ TEST_F(CommentsPanel, ASaveForACommentShowsTheSavedConfigurationWhole) {
     closeAll();
     EXPECT_EQ(shown(open(id)), 1);
     EXPECT_THAT(run("Configurations.List"), testing::HasSubstr("Full (active)\tLid on\tBolt off"));
+
+    // The user hides something in one configuration, and then edits it while he looks at another one.
+    const HString lid = ObjectPath(root(DocumentMgr::get()->currentDocument())->bodies().front()).toString();
+    run("Transcripting.Show false " + lid);
+    run("Configurations.Activate Open");
+    run("Configurations.Show Full Bolt on");
+    say("Comments.postText", R"({"comment": "With the bolt"})");
+    waitUntil([&] { return service.item(id)->tipVersion == 4; });
+    EXPECT_THAT(run("Configurations.List"), testing::HasSubstr("Full\tLid off\tBolt on\nOpen (active)"));
+    closeAll();
+    EXPECT_EQ(shown(open(id)), 2);
+    EXPECT_THAT(run("Configurations.List"), testing::HasSubstr("Full (active)\tLid on\tBolt on"));
 }
 
 TEST_F(CommentsPanel, ADraftStaysWithItsVersionAndItsPointWhileTheUserLooksElsewhere) {

@@ -585,7 +585,12 @@ TEST_F(Opening, RestoresTheSourceOfADrawingFromTheTrash) {
     const HString line = "Commands.Start CyclonOpenAttachmentCommand fileUri string::" + drawing;
     run("Store.Answers 503 0 restore");
     click({L"restoreBtn"});
-    EXPECT_NE(attempt(line).code, 0) << "the next line of a script would change another design";
+    const auto script = Tests::newFolder() / "open.txt";
+    FileUtil::writeFile(script, line);
+    Status refused;
+    TranscriptMgr::get()->replay(script, refused);
+    EXPECT_TRUE(refused.isError()) << "the next line would change another design";
+    EXPECT_THAT(ToHString(refused.toString()), HasSubstr("service"));
     EXPECT_FALSE(shown());
     run("Store.Answers good");
     click({L"restoreBtn"});
