@@ -4,7 +4,7 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Log.h"
 
-#include <csignal>
+#include <fstream>
 
 namespace Veltra {
 
@@ -24,14 +24,23 @@ void startSuccessor(const std::vector<std::string>& arguments) {
         Ks::appLog(Ks::LogType::error, "The program could not be started again.");
 }
 
+/// A process that has ended stays in the system's list until the program that started it reads its exit
+/// status, which can take long.
+static bool isRunning(pid_t process) {
+    std::string status;
+    std::getline(std::ifstream("/proc/" + std::to_string(process) + "/stat"), status);
+    // The state follows the name, which is in brackets and can contain any character.
+    const auto state = status.rfind(") ");
+    return state != std::string::npos && status[state + 2] != 'Z' && status[state + 2] != 'X';
+}
+
 bool waitForPredecessor() {
     const auto option = Ks::CommandLineMgr::get()->option(afterOption.name());
     const pid_t process = option ? std::atoi(option->c_str()) : 0;
     const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-    const auto isRunning = [process] { return ::kill(process, 0) == 0; };
-    while (process > 0 && isRunning() && std::chrono::steady_clock::now() < limit)
+    while (process > 0 && isRunning(process) && std::chrono::steady_clock::now() < limit)
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    return process > 0 && !isRunning();
+    return process > 0 && !isRunning(process);
 }
 
 }  // namespace Veltra

@@ -6,6 +6,8 @@
 #include <QtCore/QRandomGenerator>
 #include <QtCore/QRegularExpression>
 
+#include <sys/wait.h>
+
 #include <csignal>
 
 namespace {
@@ -188,11 +190,11 @@ TEST(RecoveryJourney, a_file_that_comes_while_the_program_ends_waits_for_the_nex
 
 TEST(RecoveryJourney, a_restart_leaves_the_data_to_whoever_came_first_without_a_word) {
     const auto data = Tests::newFolder();
-    QProcess predecessor;
-    predecessor.start("true", QStringList());
-    ASSERT_TRUE(predecessor.waitForStarted());
-    const QString process = QString::number(predecessor.processId());
-    ASSERT_TRUE(predecessor.waitForFinished());
+    // The ended process stays in the system's list until its exit status is read, at the end of this test.
+    const pid_t predecessor = ::fork();
+    if (predecessor == 0)
+        ::_exit(0);
+    const QString process = QString::number(predecessor);
     // This process locks the data folder, as if the user had started the program again meanwhile.
     ASSERT_TRUE(Ks::LocalService::get()->open(data / "data" / "service").isOk());
     QProcess next;
@@ -203,6 +205,7 @@ TEST(RecoveryJourney, a_restart_leaves_the_data_to_whoever_came_first_without_a_
     EXPECT_FALSE(next.readAllStandardError().contains("already running"));
     next.kill();
     next.waitForFinished();
+    ::waitpid(predecessor, nullptr, 0);
     Ks::LocalService::get()->close();
 }
 

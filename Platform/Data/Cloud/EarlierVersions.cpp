@@ -693,6 +693,17 @@ std::vector<HString> versionsNotShown(const Document& document) {
     return versionsNotShown(document, isEarlierVersion(document));
 }
 
+std::vector<HString> newerVersionsNotShown(Document& document, const std::set<IString>& except) {
+    std::vector<HString> versions;
+    for (Document* const component : Utility::getTopologicallySortedChildren(&document, false)) {
+        if (!isOutdated(*component) || isInWork(*component) || except.contains(component->lineageId()))
+            continue;
+        if (const auto last = CloudService::lastSaveOf(ToHString(component->lineageId())); last.isInProject())
+            versions.push_back(last.versionUrn);
+    }
+    return versions;
+}
+
 std::vector<HString> deletedComponents(const HString& versionUrn, const Store::Composition& composition) {
     if (composition.isNewest())
         return {};

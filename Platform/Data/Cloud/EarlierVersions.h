@@ -99,6 +99,10 @@ bool showsNewerComponents(const Document& document);
 /// Returns the versions of components with which an open design was saved, but in whose place it shows
 /// others. For a component that wasn't there at that time, this is its lineage.
 std::vector<HString> versionsNotShown(const Document& document);
+/// Returns the newest versions of components in whose place an open design shows older copies, since they
+/// can't be downloaded. Components that the user is working on don't count, nor do those whose lineages are
+/// in `except`.
+std::vector<HString> newerVersionsNotShown(Document& document, const std::set<IString>& except);
 /// Returns the versions of components that a stored version would show, but that were deleted since, and the
 /// lineages of those whose save with it hasn't arrived.
 std::vector<HString> deletedComponents(const HString& versionUrn, const Store::Composition& composition);

@@ -147,12 +147,19 @@ void UploadNews::passedOthers(const QueueItem& item) {
                         "meanwhile: that stays in the design's history."));
 }
 
-void UploadNews::leftOut(const QueueItem& item) {
+void UploadNews::leftOut(const QueueItem& item, const Status& refusal) {
+    const auto known = LocalService::get()->item(item.lineageUrn);
+    const bool isRefused = refusal.isError() && !refusal.matchingError("NEEDLESS");
+    const IString reason = isRefused ? refusal.toString()
+                           : known && known->trashed
+                               ? text("DeletedElsewhere", "This design was deleted from its project.")
+                               : text("ChangedElsewhere", "This design was changed elsewhere.");
     tellAboutOrder(
         item, behind,
-        text("SaveLeftOut",
-             "This design was changed elsewhere, so your save is not in its history. Your changes to "
-             "its components are saved, with your description."));
+        reason + L" " +
+            text("SaveLeftOut",
+                 "Therefore your save is not in its history. Your changes to its components are saved, with "
+                 "your description."));
 }
 
 void UploadNews::convertedPassingOthers(const QueueItem& item) {

@@ -436,15 +436,14 @@ void UploadQueue::left(const Entry& entry, bool isListed) {
     announceProgress();
 }
 
-void UploadQueue::drop(const Found& entry) {
+void UploadQueue::drop(const Found& entry, const Status& refusal) {
     const int base = baseOf(entry->item);
     // The user expects versions only of the design that he has saved himself, and where he has given a name,
     // not of designs around the changed component.
     if (const HString name = entry->item.arguments["milestoneName"].asHString(); !name.empty())
         VersionPluginsService::reportOvertaken(entry->lineage(), name);
-    else if (entry->item.arguments["recent"].asBool() &&
-             passedVersions(entry->item, entry->lineage(), base).newest > 0)
-        UploadNews::leftOut(entry->item);
+    else if (entry->item.arguments["recent"].asBool())
+        UploadNews::leftOut(entry->item, refusal);
     replaceByBase(entry->item, base);
     Found present;
     {

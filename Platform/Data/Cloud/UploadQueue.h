@@ -177,7 +177,7 @@ private:
     /// Called after each error. Selects one of the following four functions.
     void failed(const Found& entry, const QueueItem& item, const Status& status);
     /// Takes a save out of the queue that its project doesn't need.
-    void drop(const Found& entry);
+    void drop(const Found& entry, const Status& refusal);
     /// Takes an upload out of the queue that can't succeed any more, and tells the user.
     void giveUp(const QueueItem& item, const Status& status);
     /// Keeps an upload until others release the design.

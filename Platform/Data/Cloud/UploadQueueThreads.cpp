@@ -509,7 +509,7 @@ void UploadQueue::finished(const Entry& entry, const QueueItem& item, const HStr
 
 void UploadQueue::failed(const Found& entry, const QueueItem& item, const Status& status) {
     if (status.matchingError("NEEDLESS") || isNeedless(item, baseOf(item), status))
-        return drop(entry);
+        return drop(entry, status);
     const std::optional<State> next = stateAfter(item, status);
     if (!next)
         giveUp(item, status);

@@ -221,6 +221,15 @@ public:
         const auto own = controller_->own_.find(event.document());
         const IString context = own == controller_->own_.end() ? IString() : own->second.context;
         controller_->forget(event.document());
+        // An unchanged assembly has a copy only for the sake of its changed components. If others have
+        // changed it, the save of these components may not save the assembly too.
+        if (!controller_->own_.empty())
+            Application::get()->tasks()->add(
+                [] {
+                    if (auto* const copies = AutoSaveController::get(); !copies->inFileRecoveryProcess())
+                        copies->forgetNeedless();
+                },
+                "Needless recovery copies");
         // The save of a recovered design also stores the configurations that were to be recovered with it.
         for (const auto& [file, copy] :
              context.empty() ? Copies() : controller_->getAutoSavedFiles(context)) {

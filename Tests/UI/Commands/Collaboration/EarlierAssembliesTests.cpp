@@ -87,6 +87,26 @@ protected:
     Document* const top = design("Top", {rig});
 };
 
+/// What keeps the newest version of a component from being downloaded; empty if nothing does.
+class OldCopies : public EarlierAssemblies, public testing::WithParamInterface<const char*> {};
+
+TEST_P(OldCopies, AreShownInTheNewestAssemblyOnlyWithANotice) {
+    const HString topId = ToHString(top->lineageId()), hindrance = GetParam();
+    closeAll();
+    run("Store.Colleague save Pin");
+    if (!hindrance.empty())
+        run(hindrance);
+    const Told told;
+    ASSERT_TRUE(open(topId));
+    waitFor([&] { return !told.text.empty(); }, hindrance.empty() ? 200 : 5000);
+    run("Store.Answers good");
+    EXPECT_EQ(told.text.find("Pin v2") != HString::npos, !hindrance.empty()) << told.text;
+}
+
+INSTANTIATE_TEST_SUITE_P(Hindrances, OldCopies,
+                         testing::Values("", "Store.Processing Pin", "Store.Colleague trash Pin",
+                                         "Store.Answers 503 0 download", "KuCommands.WorkOffline 1"));
+
 TEST_F(EarlierAssemblies, ShowWhatWasSavedInThemWhateverIsDoneWithThem) {
     ProductData::release(*root(top));
     std::vector<HString> saved{state(top)};

@@ -551,8 +551,13 @@ void renewComponentsLater(Ks::Document* document) {
     }
     Ks::Application::get()->tasks()->add(
         [design = Ks::PassiveRef<Ks::Document>(document), upToDate = std::move(upToDate)] {
-            if (Ks::Status ignored; design && design->isOpen())
-                Ks::EarlierVersions::renewComponents(*design.get(), ignored, upToDate);
+            if (!design || !design->isOpen())
+                return;
+            Ks::Status status;
+            Ks::EarlierVersions::renewComponents(*design.get(), status, upToDate);
+            if (!Ks::LongWork::wasCancelled(status) && design && design->isOpen())
+                Ks::EarlierVersions::tellNotShown(
+                    Ks::EarlierVersions::newerVersionsNotShown(*design.get(), upToDate));
         },
         "Newest components");
 }

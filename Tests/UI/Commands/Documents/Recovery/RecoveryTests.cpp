@@ -1279,6 +1279,7 @@ TEST_F(Recovery, OfAComponentLeavesTheNewerVersionOfItsAssemblyInPlace) {
     waitForUploads();
     EXPECT_EQ(service.item(holder)->tipVersionId(), ofColleague);
     EXPECT_EQ(service.versions(pin).size(), 2u);
+    EXPECT_TRUE(fs::is_empty(folder)) << "nothing is left to recover, though the assembly is still open";
 }
 
 TEST_F(Recovery, OfAnAssemblyHasTheChangesOfAComponentThatWasConvertedSince) {

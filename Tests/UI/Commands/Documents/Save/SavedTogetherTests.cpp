@@ -202,16 +202,19 @@ INSTANTIATE_TEST_SUITE_P(
                     Course{"online along named colleague", Course::colleagues},
                     Course{"online named colleague restart", Course::colleagues}));
 
-/// What lets the user's save wait. If it is empty, he saves after the colleague.
-class LeftOut : public SavedTogether, public testing::WithParamInterface<const char*> {};
+/// What lets the user's save wait, and what the colleague does meanwhile. If nothing lets it wait, the user
+/// saves after the colleague.
+class LeftOut : public SavedTogether,
+                public testing::WithParamInterface<std::pair<const char*, const char*>> {};
 
 TEST_P(LeftOut, TellsThatTheHistoryOfTheAssemblyLacksTheSave) {
-    const HString wait = GetParam();
+    const HString wait = GetParam().first;
     if (!wait.empty()) {
         run(wait);
         changeInPlace(pin);
     }
-    run("Store.Colleague save Top");
+    run("Store.Colleague "s + GetParam().second + " Top");
+    const int versions = service.item(topId)->tipVersion;
     if (wait.empty()) {
         Tests::waitUntil([&] { return top->isOvertaken(); });
         changeInPlace(pin);
@@ -220,11 +223,17 @@ TEST_P(LeftOut, TellsThatTheHistoryOfTheAssemblyLacksTheSave) {
     waitForUploads();
     EXPECT_THAT(told(), testing::HasSubstr("your save is not in its history"));
     EXPECT_EQ(service.version(service.item(pinId)->tipVersionId())->description, "Saved");
-    EXPECT_NE(service.item(topId)->modifiedBy, service.currentUserId());
+    EXPECT_EQ(service.item(topId)->tipVersion, versions);
 }
 
 INSTANTIATE_TEST_SUITE_P(Uploads, LeftOut,
-                         testing::Values("", "Store.Answers slow 60000 upload", "KuCommands.WorkOffline 1"));
+                         testing::Values(std::pair("", "save"),
+                                         std::pair("Store.Answers slow 60000 upload", "save"),
+                                         std::pair("KuCommands.WorkOffline 1", "save"),
+                                         std::pair("KuCommands.WorkOffline 1", "trash"),
+                                         std::pair("KuCommands.WorkOffline 1", "reserve"),
+                                         std::pair("KuCommands.WorkOffline 1", "lock"),
+                                         std::pair("KuCommands.WorkOffline 1", "convert")));
 
 TEST_F(SavedTogether, DesignsThatStillShowAReplacedComponentKeepItsChanges) {
     pin->close();
