@@ -116,7 +116,9 @@ void EIPMgr::startEditInPlace(Document* document, const ObjectPath& path, Status
     endEditInPlace(document);
     forgetRemoved();
     const EntityChange change(path.leaf());
-    sessions_.push_back({document, {path.entities().begin(), path.entities().end()}});
+    sessions_.push_back({document,
+                         {path.entities().begin(), path.entities().end()},
+                         query<Comp::ComponentInstance>(path.leaf())->linkInfo()});
     edited->contextDocumentForRWOpen(document);
     [[maybe_unused]] static const auto* const watch = new NoticeWatch;
     showNotice(document, edited);
@@ -190,7 +192,7 @@ const Comp::ComponentInstance* EIPMgr::Session::instance() const {
             return nullptr;
         instance = query<Comp::ComponentInstance>(entity);
     }
-    return instance;
+    return instance && instance->linkInfo() == link ? instance : nullptr;
 }
 
 Asset* EIPMgr::editingAsset(const Document* document) const {

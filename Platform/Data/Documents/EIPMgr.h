@@ -6,6 +6,7 @@
 namespace Ks {
 
 class Document;
+class LinkInfo;
 
 namespace Comp {
 class ComponentInstance;
@@ -23,8 +24,8 @@ public:
     /// Starts to edit an instance of an external design. If another one is being edited, that ends first.
     void startEditInPlace(Document* document, const ObjectPath& instance, Status& status);
     void endEditInPlace(Document* document);
-    /// Has to be called when objects were removed. If the edited component, or one that contains it, is among
-    /// them, its editing ends, also if an undo brings it back later.
+    /// Has to be called when objects were changed or removed. If the edited component, or one that contains
+    /// it, was removed or replaced, its editing ends, also if an undo brings it back later.
     void forgetRemoved();
     /// Hides the notice about editing in place until the design is activated again.
     static void hideNotice(const Document* document);
@@ -48,7 +49,10 @@ private:
         PassiveRef<Document> document;
         /// The edited instance, after those that contain it.
         std::vector<PassiveRef<Entity>> path;
-        /// The edited instance. Null if the design no longer shows it in this place.
+        /// The edited instance has another link once it shows another design, or a version chosen by the
+        /// user.
+        std::shared_ptr<const LinkInfo> link;
+        /// The edited instance. Null if the design no longer shows the edited component in this place.
         const Comp::ComponentInstance* instance() const;
     };
     EIPMgr() = default;

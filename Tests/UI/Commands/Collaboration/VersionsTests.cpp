@@ -1768,6 +1768,11 @@ TEST_F(Versions, AChosenVersionEndsEditInPlace) {
         << "an earlier version can't be changed, so editing in place must end";
     EXPECT_THAT(ToHString(attempt("Commands.Start EditInPlaceCmd").message),
                 testing::HasSubstr("There are newer changes to it"));
+    EXPECT_TRUE(EarlierVersions::show(*assembly, *inserted(assembly)->linkInfo(), urn(5)).isOk());
+    run("Commands.Start EditInPlaceCmd");
+    ASSERT_TRUE(EIPMgr::get()->isEditInPlaceSessionActive(assembly));
+    run("Commands.Start UndoCommand");
+    EXPECT_FALSE(EIPMgr::get()->isEditInPlaceSessionActive(assembly)) << "the earlier version is back";
     run("Commands.Start UndoCommand");
     EXPECT_EQ(insertedBodies(assembly), 5);
 

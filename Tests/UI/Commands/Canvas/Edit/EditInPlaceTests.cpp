@@ -241,6 +241,42 @@ TEST_F(EditInPlace, LastsAsLongAsTheAssemblyShowsTheComponentInItsPlace) {
     EXPECT_EQ(root(hall)->instances().size(), 2u);
 }
 
+TEST_F(EditInPlace, EndsWhenAnotherComponentTakesThePlaceOfTheEditedOne) {
+    Ks::Document* const pin = design("Pin");
+    Ks::Document* const hall = design("Hall", {rig});
+    const auto replaceByNut = [this] {
+        activate(rig);
+        Ku::SelectionMgr::activeSessionSelectionSet()->set(
+            {Ks::LogicalSelection::make(Ks::ObjectPath(instance))});
+        run("Commands.Start ReplaceComponentCommand path string::" + ToHString(nut->lineageId()));
+    };
+    const auto parts = [](const Ks::Document* document) { return root(document)->instances().size(); };
+    const auto insertsIntoTab = [&](const Ks::Document* tab) {
+        const auto before = parts(tab);
+        run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(pin->lineageId()));
+        EXPECT_EQ(parts(tab), before + 1);
+        EXPECT_EQ(parts(arm) + parts(nut), 0u);
+    };
+    replaceByNut();
+    startEditing();
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(instance->targetComponent(), root(arm));
+    EXPECT_FALSE(isOffered(L"EndEditInPlaceCmd"));
+    run("Commands.Start RedoCommand");
+    EXPECT_FALSE(isOffered(L"EndEditInPlaceCmd")) << "the user has left its editing";
+    run("Commands.Start UndoCommand");
+    insertsIntoTab(rig);
+
+    activate(hall);
+    Ku::SelectionMgr::activeSessionSelectionSet()->set(
+        {Ks::LogicalSelection::make(Ks::ObjectPath(root(hall)->instances().front()).child(instance))});
+    run("Commands.Start EditInPlaceCmd");
+    ASSERT_TRUE(isOffered(L"EndEditInPlaceCmd"));
+    replaceByNut();
+    activate(hall);
+    insertsIntoTab(hall);
+}
+
 TEST_F(EditInPlace, TheBrowserRenamesANewComponentUntilItIsSaved) {
     auto* const browser = qobject_cast<QWidget*>(Ku::qObject(workspace->window()))
                               ->findChild<QTreeView*>("componentBrowser")
