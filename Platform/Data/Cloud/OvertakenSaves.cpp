@@ -71,8 +71,14 @@ PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, 
 
 void describeBase(const JSONRef& data, const std::vector<QueueItem>& waiting, int version) {
     data["base"] = version;
-    for (const QueueItem& earlier : waiting)
+    for (const QueueItem& earlier : waiting) {
         data["contains"][earlier.id] = hasChanges(earlier);
+        // The user isn't asked again about versions that he has replaced with an earlier save.
+        for (const char* const replaced : {"replaces", "replacesOthers"}) {
+            if (earlier.arguments[replaced].asInt() > data[replaced].asInt())
+                data[replaced] = earlier.arguments[replaced].asInt();
+        }
+    }
 }
 
 int baseOf(const QueueItem& save, int cached) {

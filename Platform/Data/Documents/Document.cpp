@@ -578,6 +578,10 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
     DocumentEvent event(this, Event::after, request);
     DocumentEventSource::get()->fireDocumentSaved(event);
     status += event.status();
+    // The save becomes the latest version when its upload arrives. Until then, the document must not be
+    // replaced by the version that the user has passed with Save As Latest.
+    if (!event.status().isError())
+        isCloudTipVersion(true);
 }
 
 bool Document::saveAs(const IString& path, Status& status) {

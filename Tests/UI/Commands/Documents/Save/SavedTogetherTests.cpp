@@ -762,6 +762,24 @@ TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColle
     EXPECT_EQ(top->linkMgr()->addLink(hers)->toDocument(), hers);
 }
 
+TEST_F(SavedTogether, UpdateReferencesKeepsAComponentWhoseSaveAsTheLatestStillWaits) {
+    run("Store.Colleague save Pin");
+    Tests::waitUntil([&] { return pin->isOvertaken(); });
+    run("KuCommands.WorkOffline 1");
+    run("Test.Answer \"Save As Latest\"");
+    changeInPlace(pin);
+    run("Commands.Start XRefsBUComputeCmd");
+    for (const auto& [name, link] : top->linkMgr()->allLinkInfos())
+        EXPECT_TRUE(link->toDocument() != pin || root(pin)->bodies().size() == 2);
+    EXPECT_TRUE(documents->isValid(pin));
+    // The next save passes the same versions without another question.
+    changeInPlace(pin);
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    EXPECT_FALSE(isToldOfOthers());
+    EXPECT_EQ(bodies(pinId), 3);
+}
+
 TEST_F(SavedTogether, UpdateReferencesKeepsWhatTheUserChangesWhileItDownloadsOtherComponents) {
     /// Changes the component whose copy was opened first, while the next copy is opened.
     struct Change : DocumentEventSite {
