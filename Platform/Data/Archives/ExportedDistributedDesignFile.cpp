@@ -6,6 +6,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Archives/ArchiveImport.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -158,6 +159,7 @@ private:
         return lineage;
     }
 
+    /// Returns 0 for a component that the user may no longer open, unless it has unsaved changes of his.
     int addOpen(Document& document, bool isRoot = false) {
         const HString lineage = lineageOf(document);
         const auto cached = CloudFileStore::get()->fileByPath(toPath(document.path()));
@@ -174,6 +176,11 @@ private:
                                                    : 1;
         if (const int id = idOf(Store::versionId(lineage, version)))
             return id;
+        const bool isClosed = cached && CloudBrowser::whyClosed(*cached).isMissing();
+        if (isRoot)
+            isRootClosed_ = isClosed;
+        else if (isClosed && !isRootClosed_ && !changed_.contains(&document))
+            return 0;
         const IString& name = cached ? cached->name : document.documentName();
         V3zNode& node = add(lineage, version, ToHString(name.empty() ? document.displayName() : name),
                             ToHString(document.documentType()->extension().substr(1)));
@@ -306,6 +313,8 @@ private:
     std::list<TemporaryFile> files_;
     Status status_;
     bool isService_ = false;
+    /// Whether the user has lost the exported design itself while it was open. He can then keep all of it.
+    bool isRootClosed_ = false;
 };
 
 }  // namespace

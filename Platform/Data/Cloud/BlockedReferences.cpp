@@ -4,7 +4,9 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -52,6 +54,15 @@ std::vector<ReferencedItem> referencedItems(const HString& urn) {
 }
 
 }  // namespace
+
+DesignState whyClosed(const CloudService::CloudFile& file) {
+    const DesignState state = DesignStates::get()->ask(file.lineageUrn);
+    const bool isClosed = state.has(DesignState::archivedProject) ||
+                          state.has(DesignState::noProjectAccess) || state.has(DesignState::noFolderAccess);
+    return isClosed && file.isReady() && CloudService::lastSaveOf(file.lineageUrn).isInProject()
+               ? state
+               : DesignState();
+}
 
 void hasRelationships(const HString& itemsJson, const RelationshipsAnswer& answer) {
     struct Found {

@@ -5,7 +5,18 @@
 
 #include <functional>
 
+namespace Ks {
+class DesignState;
+namespace CloudService {
+struct CloudFile;
+}
+}  // namespace Ks
+
 namespace Ks::CloudBrowser {
+
+/// The state of a cached design that the user may no longer open, since the copy outlives this right. Not
+/// missing if he may open it, or if it has a save of his own that isn't in the project.
+DesignState whyClosed(const CloudService::CloudFile& file);
 
 /// Finds out whether the items in [{"id": …}, …] refer to other items or are referred to, before they are
 /// copied or moved. `answer` is called later, on the user-interface thread. Its parameters are whether there

@@ -10,6 +10,7 @@
 #include "Tests/Support/SignedIn.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Support/UIApplication.h"
 #include "UI/Client/Web/SingleTabBrowser.h"
@@ -299,6 +300,17 @@ TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {
     waitUntil(isAsked);
     ASSERT_TRUE(selector && shown());
     EXPECT_FALSE(selector->isModal());
+    selector->activateWindow();
+    waitUntil([&] { return QApplication::activeWindow() == selector; });
+    int answer = MessageBox::dismissed;
+    inModal(
+        "messageBox", [&] { answer = MessageBox::information(L"Saved"); },
+        [&] {
+            EXPECT_EQ(openWindow("messageBox")->parentWidget(), selector);
+            QTest::mouseClick(openWindow("messageBox")->findChild<QAbstractButton*>(), Qt::LeftButton);
+        });
+    EXPECT_EQ(answer, MessageBox::ok) << "a click in a question must answer it";
+    ASSERT_TRUE(selector && selector->isVisible());
     comeBack();
     EXPECT_FALSE(selector && selector->isVisible())
         << "the window belongs to the designs of the previous user";

@@ -289,8 +289,11 @@ bool QTDocumentTypeSelectorDialog::eventFilter(QObject* watched, QEvent* event) 
     }
     const bool isPress = filterInstalled_ && event->type() == QEvent::MouseButtonPress;
     auto* const widget = isPress ? qobject_cast<QWidget*>(watched) : nullptr;
-    const bool outside =
-        widget && isVisible() && !QApplication::activePopupWidget() && widget->window() != this;
+    // Questions that appear over this dialog are its children.
+    const QWidget* owner = widget;
+    while (owner && owner != this)
+        owner = owner->parentWidget();
+    const bool outside = widget && !owner && isVisible() && !QApplication::activePopupWidget();
     if (!outside)
         return QTFrameWindow::eventFilter(watched, event);
     reject();

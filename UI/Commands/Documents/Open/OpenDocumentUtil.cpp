@@ -10,11 +10,11 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
-#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -200,7 +200,8 @@ bool dropLinks(Ks::Document* document, const CommandContext* context, Ks::Status
 bool checkReferences(const OpenDocumentParams& params, Ks::Status& status) {
     Ks::Document* const document = params.document;
     const auto source = cloudFile(params.filePath);
-    if (const Ks::DesignState state = source ? whyClosed(*source) : Ks::DesignState(); state.isMissing()) {
+    if (const Ks::DesignState state = source ? Ks::CloudBrowser::whyClosed(*source) : Ks::DesignState();
+        state.isMissing()) {
         status.addError(state.reason());
         return false;
     }
@@ -503,16 +504,6 @@ bool OpeningSession::goesOn(Ks::Status& status) const {
     if (isOver)
         status += Ks::LongWork::cancelled();
     return !isOver;
-}
-
-Ks::DesignState whyClosed(const Ks::CloudService::CloudFile& file) {
-    using Ks::DesignState;
-    const DesignState state = Ks::DesignStates::get()->ask(file.lineageUrn);
-    const bool isClosed = state.has(DesignState::archivedProject) ||
-                          state.has(DesignState::noProjectAccess) || state.has(DesignState::noFolderAccess);
-    return isClosed && file.isReady() && Ks::CloudService::lastSaveOf(file.lineageUrn).isInProject()
-               ? state
-               : DesignState();
 }
 
 bool isNewFromLocal(const CommandContext* context) {

@@ -5,11 +5,7 @@
 
 namespace Ks {
 struct AutoSavedFileInfo;
-class DesignState;
 class Translator;
-namespace CloudService {
-struct CloudFile;
-}
 }  // namespace Ks
 
 namespace Ku {
@@ -53,10 +49,6 @@ struct OpenDocumentParams {
     bool alreadyOpen = false;
     Ks::Document* document = nullptr;
 };
-
-/// The state of a cached design that the user may no longer open, since the copy outlives this right. Not
-/// missing if he may open it, or if it has a save of his own that isn't in the project.
-Ks::DesignState whyClosed(const Ks::CloudService::CloudFile& file);
 
 /// Opens a design, or shows it if it is already open. Returns null when it could not be opened or shown. The
 /// status has the reason.

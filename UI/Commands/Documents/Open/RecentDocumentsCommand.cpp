@@ -3,6 +3,7 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -42,7 +43,7 @@ std::unique_ptr<Ks::CloudService::CloudFile> cachedFile(const Ks::IString& path)
 bool isGone(const Ks::IString& path) {
     if (const auto file = cachedFile(path))
         return (file->isReady() && isOnlyInTrash(file->lineageUrn)) ||
-               OpenDocumentUtil::whyClosed(*file).isMissing() ||
+               Ks::CloudBrowser::whyClosed(*file).isMissing() ||
                Ks::CloudService::CloudFileStore::get()->isBeingConverted(file->lineageUrn);
     return Ks::FileUtil::isBelow(Ks::toPath(path), Ks::CloudService::CloudFileStore::get()->cacheDirectory());
 }

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -82,6 +83,12 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> original = selectedDesign(context);
     if (!original)
         return status.addError(localizedString("SaveAsAndReplaceWhat", "Select a linked component."));
+    // Somebody who has lost access to the component can still keep his unsaved changes to it.
+    const auto cached = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(original->path()));
+    if (cached && !original->isDirty()) {
+        if (const Ks::DesignState state = Ks::CloudBrowser::whyClosed(*cached); state.isMissing())
+            return status.addError(state.reason());
+    }
     if (!CyclonSaveCmd::canSaveAs(original.get(), status))
         return CommandTranscript::drop();
     const Ks::HString versionUrn = Ks::ToHString(original->url());

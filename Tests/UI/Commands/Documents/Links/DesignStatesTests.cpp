@@ -576,6 +576,24 @@ TEST_F(AssemblyWithComponent, IsShownFromACopyWithAWordAboutTheTrash) {
     EXPECT_FALSE(service.item(lineage)->trashed);
 }
 
+TEST_F(AssemblyWithComponent, GivesAwayNoCopyOfWhatTheUserMayNoLongerOpenExceptHisOwnChanges) {
+    const HString exporting = "Document.CopyToDesktop \"" + (Tests::newFolder() / "Rack.v3z").string() + '"';
+    const HString replacing = "Commands.Start SaveAsAndReplaceCommand";
+    pin->close();
+    colleague("role none");
+    selectComponent();
+    for (const HString& line : {exporting, replacing})
+        EXPECT_THAT(ToHString(attempt(line).message), HasSubstr("You are not a member of its project"));
+
+    addBody(pin, L"Rod", 2);
+    run(exporting);
+    selectComponent();
+    run("Test.Dialog editName Mine");
+    click({L"SaveButton"});
+    run(replacing);
+    EXPECT_EQ(componentOf(rack)->linkInfo()->toDocument()->documentName(), L"Mine");
+}
+
 TEST_F(AssemblyWithComponent, IsNamedTogetherWithAllThatTheirProjectsNoLongerProvide) {
     const HString nutName = "Nut " + pinName;
     const HString shelf = ToHString(design("Shelf " + pinName, {pin, design(nutName)})->lineageId());
