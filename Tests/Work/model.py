@@ -215,7 +215,7 @@ class World:
 
     def do(self, *lines):
         self.runs[-1].lines += lines
-        if "Document.Close" in lines:
+        if self.tabs and "Document.Close" in lines:
             self.forget()
 
     def restart(self, end="exit"):
