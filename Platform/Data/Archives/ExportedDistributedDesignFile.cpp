@@ -176,7 +176,7 @@ private:
                                                    : 1;
         if (const int id = idOf(Store::versionId(lineage, version)))
             return id;
-        const bool isClosed = cached && CloudBrowser::whyClosed(*cached).isMissing();
+        const bool isClosed = cached && CloudBrowser::whyClosed(*cached, true).isMissing();
         if (isRoot)
             isRootClosed_ = isClosed;
         else if (isClosed && !isRootClosed_ && !changed_.contains(&document))

@@ -55,9 +55,9 @@ std::vector<ReferencedItem> referencedItems(const HString& urn) {
 
 }  // namespace
 
-DesignState whyClosed(const CloudService::CloudFile& file) {
+DesignState whyClosed(const CloudService::CloudFile& file, bool toCopy) {
     const DesignState state = DesignStates::get()->ask(file.lineageUrn);
-    const bool isClosed = state.has(DesignState::archivedProject) ||
+    const bool isClosed = (!toCopy && state.has(DesignState::archivedProject)) ||
                           state.has(DesignState::noProjectAccess) || state.has(DesignState::noFolderAccess);
     return isClosed && file.isReady() && CloudService::lastSaveOf(file.lineageUrn).isInProject()
                ? state

@@ -15,8 +15,9 @@ struct CloudFile;
 namespace Ks::CloudBrowser {
 
 /// The state of a cached design that the user may no longer open, since the copy outlives this right. Not
-/// missing if he may open it, or if it has a save of his own that isn't in the project.
-DesignState whyClosed(const CloudService::CloudFile& file);
+/// missing if he may open it, or if it has a save of his own that isn't in the project. `toCopy` leaves out
+/// archived projects, whose designs can be copied.
+DesignState whyClosed(const CloudService::CloudFile& file, bool toCopy = false);
 
 /// Finds out whether the items in [{"id": …}, …] refer to other items or are referred to, before they are
 /// copied or moved. `answer` is called later, on the user-interface thread. Its parameters are whether there

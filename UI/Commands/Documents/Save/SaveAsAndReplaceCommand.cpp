@@ -86,7 +86,7 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     // Somebody who has lost access to the component can still keep his unsaved changes to it.
     const auto cached = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(original->path()));
     if (cached && !original->isDirty()) {
-        if (const Ks::DesignState state = Ks::CloudBrowser::whyClosed(*cached); state.isMissing())
+        if (const Ks::DesignState state = Ks::CloudBrowser::whyClosed(*cached, true); state.isMissing())
             return status.addError(state.reason());
     }
     if (!CyclonSaveCmd::canSaveAs(original.get(), status))
