@@ -10,6 +10,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -52,8 +53,11 @@ void markUnsaved(Document& document) {
 }
 
 void markUnsaved(const QueueItem& save) {
-    if (Document* const unsaved = DocumentMgr::get()->document(save.localPath))
+    if (Document* const unsaved = DocumentMgr::get()->document(save.localPath)) {
         markUnsaved(*unsaved);
+        // Others may have newer versions, which this save would have passed.
+        unsaved->isCloudTipVersion(EarlierVersions::isLatest(*unsaved));
+    }
 }
 
 bool hasOnlySavedWork(const Document& document) {

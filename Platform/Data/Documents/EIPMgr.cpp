@@ -192,7 +192,9 @@ const Comp::ComponentInstance* EIPMgr::Session::instance() const {
             return nullptr;
         instance = query<Comp::ComponentInstance>(entity);
     }
-    return instance && instance->linkInfo() == link ? instance : nullptr;
+    // While a link gets another name, its instances have none for a moment.
+    const auto shown = instance ? instance->linkInfo() : nullptr;
+    return !shown || shown == link ? instance : nullptr;
 }
 
 Asset* EIPMgr::editingAsset(const Document* document) const {

@@ -1,5 +1,6 @@
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -275,6 +276,16 @@ TEST_F(EditInPlace, EndsWhenAnotherComponentTakesThePlaceOfTheEditedOne) {
     replaceByNut();
     activate(hall);
     insertsIntoTab(hall);
+}
+
+TEST_F(EditInPlace, GoesOnInTheSecondInstanceWhenItsLinkGetsAnotherName) {
+    Ks::Document* const hall = design("Hall", {arm, arm});
+    activate(hall);
+    Ku::SelectionMgr::activeSessionSelectionSet()->set(
+        {Ks::LogicalSelection::make(Ks::ObjectPath(root(hall)->instances().back()))});
+    run("Commands.Start EditInPlaceCmd");
+    hall->linkMgr()->updateLinkName(hall->linkMgr()->allLinkInfos().begin()->second, L"other");
+    EXPECT_TRUE(isOffered(L"EndEditInPlaceCmd"));
 }
 
 TEST_F(EditInPlace, TheBrowserRenamesANewComponentUntilItIsSaved) {

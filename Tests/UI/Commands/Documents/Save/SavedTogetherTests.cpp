@@ -780,6 +780,17 @@ TEST_F(SavedTogether, UpdateReferencesKeepsAComponentWhoseSaveAsTheLatestStillWa
     EXPECT_EQ(bodies(pinId), 3);
 }
 
+TEST_F(SavedTogether, ACancelledSaveAsTheLatestPassesNoVersionsOfOthersLater) {
+    run("Store.Colleague save Pin");
+    Tests::waitUntil([&] { return pin->isOvertaken(); });
+    run("KuCommands.WorkOffline 1");
+    run("Test.Answer \"Save As Latest\"");
+    changeInPlace(pin);
+    ASSERT_FALSE(pin->isOvertaken());
+    run("Store.Job cancel Pin.v3d");
+    EXPECT_TRUE(pin->isOvertaken());
+}
+
 TEST_F(SavedTogether, UpdateReferencesKeepsWhatTheUserChangesWhileItDownloadsOtherComponents) {
     /// Changes the component whose copy was opened first, while the next copy is opened.
     struct Change : DocumentEventSite {
