@@ -2,7 +2,6 @@
 
 #include "Platform/Base/Replays.h"
 #include "Platform/Base/Transcript.h"
-#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 
 namespace Ks::ChangesOfUser {
@@ -12,10 +11,9 @@ namespace {
 /// Change counts by the documents' ids in this session.
 using Counts = std::map<std::uint32_t, std::uint64_t>;
 
-class Replays : DocumentEventSite {
+class Replays {
 public:
     Replays() {
-        DocumentEventSource::get()->subscribe(this);
         setReplayObserver([this](bool begins) { begins ? begin() : end(); });
     }
     bool isDecided = false;
@@ -30,8 +28,6 @@ public:
     }
 
 private:
-    /// Changes after the save are those of the replay.
-    void documentSaved(DocumentEvent& event) override { ofUser_.erase(event.document()->sessionWideID()); }
     void begin() {
         ofUser_.clear();
         for (const Document* const each : DocumentMgr::get()->dirtyDocuments()) {

@@ -326,37 +326,37 @@ TEST_F(UnsavedWorkTest, IsAskedAboutIfAFileThatWasOnlyLookedAtHasChanged) {
 }
 
 TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAReplay) {
-    const auto replay = [](const HString& lines) {
+    const auto script = Tests::newFolder() / "close.txt";
+    for (const bool isOwn : {true, false}) {
+        Document* const bracket = part();
+        if (isOwn)
+            addBody(bracket, L"Rod", 2);
+        FileUtil::writeFile(
+            script, HString(isOwn ? "Transcripting.Answer \"Don't Save\"\n" : "Document.PartNumber P-7\n") +
+                        "KuClientCommands.CloseDocumentCmd");
+        Status status;
+        TranscriptMgr::get()->replay(script, status);
+        EXPECT_EQ(status.isError(), isOwn) << ToHString(status.toString());
+        EXPECT_EQ(documents->documents(), isOwn ? 1 : 0);
+        closeAll();
+    }
+}
+
+TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAReplayAfterAnotherOne) {
+    const auto replay = [](const HString& line) {
         const auto script = Tests::newFolder() / "steps.txt";
-        FileUtil::writeFile(script, lines);
+        FileUtil::writeFile(script, line);
         Status status;
         TranscriptMgr::get()->replay(script, status);
         return status;
     };
-    const HString change = "Document.PartNumber P-7\n";
-    const struct {
-        const char* what;
-        HString former;
-        bool isChangedByUser;
-        HString lines;
-        bool isAsked;
-    } cases[] = {
-        {"changes of the user", "", true, "Transcripting.Answer \"Don't Save\"\n", true},
-        {"changes of the replay", "", false, change, false},
-        {"both after another replay", change, true, "", true},
-        {"changes of another replay", change, false, "", false},
-        {"changes after the replay has saved those of the user", "", true,
-         "Commands.Start CyclonSaveCommand CyclonSaveLabel string::Replayed\n" + change, false},
-    };
-    for (const auto& [what, former, isChangedByUser, lines, isAsked] : cases) {
-        SCOPED_TRACE(what);
+    for (const bool isOwn : {true, false}) {
         Document* const bracket = part();
-        EXPECT_TRUE(replay(former).isOk());
-        if (isChangedByUser)
+        EXPECT_TRUE(replay("Document.PartNumber P-7").isOk());
+        if (isOwn)
             addBody(bracket, L"Rod", 2);
-        const Status status = replay(lines + "KuClientCommands.CloseDocumentCmd");
-        EXPECT_EQ(status.isError(), isAsked) << ToHString(status.toString());
-        EXPECT_EQ(documents->documents(), isAsked ? 1 : 0);
+        EXPECT_EQ(replay("KuClientCommands.CloseDocumentCmd").isError(), isOwn);
+        EXPECT_EQ(documents->documents(), isOwn ? 1 : 0);
         closeAll();
     }
 }
