@@ -18,9 +18,8 @@ std::optional<Triangles> read(const std::filesystem::path& file, float scale) {
     std::uint32_t count = 0;
     if (!stream.seekg(header).read(reinterpret_cast<char*>(&count), sizeof count))
         return {};
-    // Some programs add data of their own at the end. In a text file, these bytes are letters, which would
-    // count more triangles than the file can hold.
-    if (size < start + count * record)
+    // Some programs add a few bytes at the end.
+    if (const std::size_t whole = start + count * record; size < whole || size >= whole + record)
         return {};
 
     Triangles solid;

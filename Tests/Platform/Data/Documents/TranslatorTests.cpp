@@ -234,7 +234,7 @@ TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
     binary[80] = 2;
     for (const auto& [place, value] : {std::pair(84 + 12 + 12, 10.f), std::pair(84 + 12 + 28, 20.f)})
         std::memcpy(&binary[place], &value, sizeof value);
-    std::string longer = binary.substr(0, 84 + 50) + std::string(1000, 'x');
+    std::string longer = binary.substr(0, 84 + 50) + "\r\n";
     longer[80] = 1;
     std::string endless = binary;
     const float infinity = std::numeric_limits<float>::infinity();
