@@ -286,7 +286,9 @@ TEST_F(HomePage, TellsThatTheProjectHasMovedToATeamWithoutTheUser) {
     start();
     enterOwnProject();
     run(L"Store.Colleague transfer Axle");
-    page->see(".notice", "no longer have access");
+    // The page learns it from the list of projects or, if that comes later, when it reads the project's
+    // files.
+    page->expect("/no longer have access|may have been moved/.test(find('.notice').textContent)");
     page->see("h1", "Projects");
 }
 
