@@ -178,8 +178,8 @@ private:
             return id;
         const bool isClosed = cached && CloudBrowser::whyClosed(*cached, true).isMissing();
         if (isRoot)
-            isRootClosed_ = isClosed;
-        else if (isClosed && !isRootClosed_ && !changed_.contains(&document))
+            keepsAll_ = isClosed || (cached && !isStored && isRefused(lineage));
+        else if (isClosed && !keepsAll_ && !changed_.contains(&document))
             return 0;
         const IString& name = cached ? cached->name : document.documentName();
         V3zNode& node = add(lineage, version, ToHString(name.empty() ? document.displayName() : name),
@@ -230,6 +230,12 @@ private:
             return service().content(versionUrn);
         const auto cached = store.fileById(versionUrn);
         return cached && hasArrived(*cached) ? cached->localPath : fs::path();
+    }
+
+    /// Whether the design's project doesn't take changes of the user now.
+    static bool isRefused(const HString& lineage) {
+        const DesignState state = DesignStates::get()->ask(lineage);
+        return state.isMissing() || state.isReadOnly();
     }
 
     /// Whether the file is stored in the service. This is always true for earlier versions.
@@ -313,8 +319,10 @@ private:
     std::list<TemporaryFile> files_;
     Status status_;
     bool isService_ = false;
-    /// Whether the user has lost the exported design itself while it was open. He can then keep all of it.
-    bool isRootClosed_ = false;
+    /// Whether the archive also gets components that the user may no longer open. This is so if he has lost
+    /// the exported design itself while it was open, or if its project doesn't take his changes: then only an
+    /// archive can keep them.
+    bool keepsAll_ = false;
 };
 
 }  // namespace

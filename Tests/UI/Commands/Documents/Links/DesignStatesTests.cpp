@@ -585,6 +585,15 @@ TEST_F(AssemblyWithComponent, GivesAwayNoCopyOfWhatTheUserMayNoLongerOpenExceptH
     for (const HString& line : {exporting, replacing})
         EXPECT_THAT(ToHString(attempt(line).message), HasSubstr("You are not a member of its project"));
 
+    // His changes to the assembly can't be kept in another way if its project refuses them.
+    const HString role = "Store.Colleague role \"" + ToHString(rack->documentName()) + "\" ";
+    addBody(rack, L"Rail", 3);
+    EXPECT_THAT(ToHString(attempt(exporting).message), HasSubstr("You are not a member of its project"));
+    run(role + "reader");
+    run(exporting);
+    run(role + "editor");
+    EXPECT_THAT(ToHString(attempt(exporting).message), HasSubstr("You are not a member of its project"));
+
     addBody(pin, L"Rod", 2);
     run(exporting);
     selectComponent();
