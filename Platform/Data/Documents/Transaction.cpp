@@ -22,6 +22,38 @@ namespace {
 
 std::atomic<int> lastStepId = 0;
 
+/// Where the design has stored whether an object is visible, by the object's id: in a configuration if the
+/// table lists the object, or else in the object itself. The table has stored itself which row is active.
+using ViewPlace = std::pair<const Entity*, EntityId>;
+
+/// The places that the new value of a property has changed.
+std::set<ViewPlace> changedPlaces(const Entity& entity, const HString& key, const Property& before,
+                                  const Property& after) {
+    if (key == "visible" || key == "active")
+        return {{&entity, entity.id()}};
+    if (key != "hidden" && key != "columns")
+        return {};
+    const auto ids = [](const Property& value) {
+        const auto* const list = std::get_if<std::vector<double>>(&value);
+        return list ? *list : std::vector<double>();
+    };
+    std::vector<double> changed = ids(before);
+    for (const double id : ids(after)) {
+        if (std::erase(changed, id) == 0)
+            changed.push_back(id);
+    }
+    std::set<ViewPlace> places;
+    for (const double id : changed) {
+        if (key == "hidden")
+            places.emplace(&entity, EntityId(id));
+        else
+            // The table lists the object since then, so each row has its own value.
+            for (const Entity* const row : entity.children())
+                places.emplace(row, EntityId(id));
+    }
+    return places;
+}
+
 struct Step : Transaction {
     using Transaction::Transaction;
 
@@ -30,6 +62,8 @@ struct Step : Transaction {
     bool isEdit = false;
     /// What undoes the step if it is no edit.
     ViewState view;
+    /// Where an edit has changed what is shown.
+    std::set<ViewPlace> edited;
     /// Inside which design the user has made the step by editing in place.
     PassiveRef<Document> place;
     /// Whether the tab of its own design no longer reaches the step.
@@ -190,12 +224,11 @@ void TransactionMgr::commit() {
     }
     done->committed_ = true;
     auto& step = static_cast<Step&>(*done);
-    if (!step.isEdit) {
-        for (const auto& edit : done->edits_) {
-            // What the active configuration hides follows from what is visible.
-            if (edit.key != "hidden")
-                step.view.push_back({edit.entity, edit.key, edit.before});
-        }
+    for (const auto& edit : done->edits_) {
+        if (step.isEdit)
+            step.edited.merge(changedPlaces(*edit.entity, edit.key, edit.before, edit.after));
+        else if (edit.key != "hidden")  // follows from what is visible
+            step.view.push_back({edit.entity, edit.key, edit.before});
     }
     if (document_->open_)
         step.place = placeOfEditing(*document_);
@@ -408,12 +441,26 @@ SavedView::SavedView(Document& document) : document_(&document) {
         users_.insert(users_.end(), former.begin(), former.end());
     };
     const ConfigurationTable* const table = ConfigurationTable::of(&document);
+    // What the user has edited after he had hidden or shown it is saved as he has edited it.
+    std::set<ViewPlace> edited;
     for (const auto& change : history.doneChanges() | std::views::reverse) {
         const auto& step = static_cast<const Step&>(*change->transaction());
-        if (step.id() <= since_ || step.view.empty())
+        if (step.id() <= since_)
+            break;
+        edited.insert(step.edited.begin(), step.edited.end());
+        if (step.view.empty())
             continue;
-        show({step.view.rbegin(), step.view.rend()});
-        Entity* const row = table ? table->activeRow() : nullptr;
+        Entity* row = table ? table->activeRow() : nullptr;
+        const auto columns = table ? table->columns() : std::vector<DesignObject*>();
+        ViewState former;
+        for (const ViewValue& value : step.view | std::views::reverse) {
+            const Entity* const object = value.object.get();
+            const bool isInTable = std::ranges::count(columns, object) > 0;
+            if (!edited.contains({isInTable ? row : object, object->id()}))
+                former.push_back(value);
+        }
+        show(former);
+        row = table ? table->activeRow() : nullptr;
         if (!row)
             continue;
         // The configurations may have been edited since the step, and these edits are saved.

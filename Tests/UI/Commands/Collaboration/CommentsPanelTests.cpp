@@ -636,6 +636,51 @@ TEST_F(CommentsPanel, ASaveForACommentShowsTheSavedConfigurationWhole) {
     EXPECT_THAT(run("Configurations.List"), testing::HasSubstr("Full (active)\tLid on\tBolt on"));
 }
 
+TEST_F(CommentsPanel, ASaveForACommentContainsWhatTheUserHasEditedAfterHidingIt) {
+    Document* kit = newDesign(L"Kit");
+    for (const wchar_t* const name : {L"Lid", L"Bolt", L"Nut"})
+        addBody(kit, name, 1);
+    const auto bodies = root(kit)->bodies();
+    const HString lid = " " + ObjectPath(bodies[0]).toString(), nut = " " + ObjectPath(bodies[2]).toString();
+    const HString hide = "Transcripting.Show false", show = "Transcripting.Show true";
+    run("Configurations.Add Full");
+    run("Configurations.Show Full Lid on");
+    run("Configurations.Show Full Bolt on");
+    run("Configurations.Add Open");
+    run(hide + nut);
+    run("Dashboard.SaveCmd Saved Kit");
+    waitForUploads();
+    const HString id = ToHString(kit->lineageId());
+    const struct {
+        const char* what;
+        std::vector<HString> lines;
+        const char* stored;
+    } cases[] = {
+        {"hidden, shown, and taken out of the configuration",
+         {hide + lid, show + lid, "Configurations.Show Full Lid off"},
+         "Full (active)\tLid off\tBolt on\nOpen\tLid on\tBolt on"},
+        {"edited while another configuration is active",
+         {show + lid, "Configurations.Activate Open", "Configurations.Show Full Lid off",
+          "Configurations.Show Full Lid on", hide + lid},
+         "Full (active)\tLid on\tBolt on\nOpen\tLid on\tBolt on"},
+        {"shown, and listed by the table since then",
+         {show + nut, "Configurations.Show Full Nut on"},
+         "Full (active)\tLid on\tBolt on\tNut on\nOpen\tLid on\tBolt on\tNut on"},
+    };
+    for (const auto& [what, lines, stored] : cases) {
+        SCOPED_TRACE(what);
+        const int version = service.item(id)->tipVersion + 1;
+        for (const HString& line : lines)
+            run(line);
+        say("Comments.postText", R"({"comment": "Look inside"})");
+        waitUntil([&] { return service.item(id)->tipVersion == version; });
+        closeAll();
+        kit = open(id);
+        ASSERT_TRUE(kit);
+        EXPECT_THAT(run("Configurations.List"), testing::HasSubstr(stored));
+    }
+}
+
 TEST_F(CommentsPanel, ADraftStaysWithItsVersionAndItsPointWhileTheUserLooksElsewhere) {
     addBody(bracket, L"Rib", 2);
     save(bracket);
