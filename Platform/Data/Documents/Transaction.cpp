@@ -433,7 +433,7 @@ void TransactionMgr::announce(const std::vector<Transaction::Edit>& edits) {
 
 SavedView::SavedView(Document& document) : document_(&document) {
     History& history = History::of(document.transactionMgr());
-    if (document.transactionMgr()->currentTransaction() || !document.isDirty() || !history.isExplained())
+    if (document.transactionMgr()->currentTransaction() || !document.isDirty())
         return;
     since_ = history.viewSavedAt();
     const auto show = [&](const ViewState& state) {

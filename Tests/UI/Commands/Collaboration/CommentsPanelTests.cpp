@@ -666,6 +666,9 @@ TEST_F(CommentsPanel, ASaveForACommentContainsWhatTheUserHasEditedAfterHidingIt)
         {"shown, and listed by the table since then",
          {show + nut, "Configurations.Show Full Nut on"},
          "Full (active)\tLid on\tBolt on\tNut on\nOpen\tLid on\tBolt on\tNut on"},
+        {"hidden before a change without a step",
+         {hide + lid, "Document.Rename Set"},
+         "Full (active)\tLid on\tBolt on\tNut on\nOpen\tLid on\tBolt on\tNut on"},
     };
     for (const auto& [what, lines, stored] : cases) {
         SCOPED_TRACE(what);
