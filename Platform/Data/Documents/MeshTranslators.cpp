@@ -28,8 +28,16 @@ std::array<double, 3> inMillimetres(const Triangles& solid, std::size_t corner) 
     return {(origin.x + x) / millimetre, (origin.y + y) / millimetre, (origin.z + z) / millimetre};
 }
 
-/// Numbers equal names, since other programs join solids with the same name into one.
-void makeNamesDistinct(std::vector<Triangles>& solids) {
+/// Adds the names of their components to equal names of bodies. Those that are still equal get numbers, since
+/// other programs join solids with the same name into one. A body of the design itself has no component.
+void makeNamesDistinct(std::vector<Triangles>& solids, const std::vector<IString>& components) {
+    std::map<IString, std::set<IString>> places;
+    for (std::size_t i = 0; i < solids.size(); ++i)
+        places[solids[i].name].insert(components[i]);
+    for (std::size_t i = 0; i < solids.size(); ++i) {
+        if (places[solids[i].name].size() > 1 && !components[i].empty())
+            solids[i].name += L" (" + components[i] + L")";
+    }
     std::set<IString> taken;
     std::map<IString, int> numbers;
     for (const Triangles& solid : solids)
@@ -57,6 +65,12 @@ public:
                                                             "The design has no visible bodies."));
             return false;
         }
+        // The design can change while the file is written.
+        std::vector<IString> components;
+        for (const PlacedBody& body : bodies) {
+            const Entity* const component = body.body->parent();
+            components.push_back(component == Comp::rootComponentOf(asset) ? IString() : component->name());
+        }
         Status written;
         const IString title = StringTable::getLocalizedString("Platform", "ExportingDesign", "Exporting ") +
                               asset->document()->displayName();
@@ -64,7 +78,7 @@ public:
             std::vector<Triangles> solids;
             for (const PlacedBody& body : bodies)
                 solids.push_back(body.triangles());
-            makeNamesDistinct(solids);
+            makeNamesDistinct(solids, components);
             written = write(solids, path);
         });
         status += written;

@@ -113,6 +113,35 @@ TEST(Translators, KeepNamesColorsAndFarPlaces) {
     }
 }
 
+TEST(Translators, TellBodiesWithTheSameNameApartByTheirComponents) {
+    Status status;
+    Document* design = DocumentMgr::get()->create(AssetTypeMgr::get()->assetType(veltraAssetType), status);
+    const auto* adapter = query<Comp::ComponentAssetAdapter>(design->activeAsset()->adapter());
+    const auto add = [&](Comp::Component* to, const wchar_t* name) {
+        design->activeAsset()->create<Geometry::Body>(to, name)->mesh(Shapes::box({0, 0, 0}, {1, 1, 1}));
+    };
+    add(adapter->rootComponent(), L"Body");
+    auto *bolt = adapter->newComponent(L"Bolt"), *nut = adapter->newComponent(L"Nut");
+    for (auto* part : {bolt, nut, bolt}) {
+        if (part->bodies().empty())
+            add(part, L"Body");
+        adapter->insert(part, adapter->rootComponent(), {});
+    }
+    add(nut, L"Ring");
+    for (const char* extension : {".obj", ".3mf"}) {
+        SCOPED_TRACE(extension);
+        const auto file = Tests::newFolder() / (std::string("Joint") + extension);
+        ASSERT_TRUE(TranslatorFileRecognizer()
+                        .translator(ToIString(file))
+                        ->save(design->activeAsset(), ToIString(file), status));
+        std::vector<HString> names;
+        for (const auto* body : bodiesOf(import(file, status)))
+            names.push_back(ToHString(body->name()));
+        EXPECT_THAT(names, testing::UnorderedElementsAre("Body", "Body (Bolt)", "Body (Bolt) 2", "Body (Nut)",
+                                                         "Ring"));
+    }
+}
+
 TEST(Translators, LeaveTheColorsOfOtherDesignsAlone) {
     const auto folder = Tests::newFolder();
     FileUtil::writeFile(folder / "red.mtl", "newmtl red\nKd 1 0 0\n");
