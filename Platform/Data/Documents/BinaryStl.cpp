@@ -5,8 +5,25 @@
 
 #include <cstring>
 #include <fstream>
+#include <span>
 
 namespace Ks::BinaryStl {
+
+/// Whether the rest of the file is a text, zeros, or a text and then zeros. Some programs add these. Anything
+/// else could be triangles that the file doesn't count, and those would be missing.
+static bool isNoTriangle(std::istream& rest) {
+    std::array<char, 1 << 16> bytes;
+    for (bool isText = true; rest.read(bytes.data(), bytes.size()) || rest.gcount() > 0;) {
+        for (const char byte : std::span(bytes).first(std::size_t(rest.gcount()))) {
+            isText &= byte != 0;
+            const bool isLetter =
+                (byte >= ' ' && byte <= '~') || byte == '\t' || byte == '\r' || byte == '\n';
+            if (isText ? !isLetter : byte != 0)
+                return false;
+        }
+    }
+    return true;
+}
 
 std::optional<Triangles> read(const std::filesystem::path& file, float scale) {
     constexpr std::size_t normal = 12, recordsAtOnce = 8192;
@@ -18,9 +35,12 @@ std::optional<Triangles> read(const std::filesystem::path& file, float scale) {
     std::uint32_t count = 0;
     if (!stream.seekg(header).read(reinterpret_cast<char*>(&count), sizeof count))
         return {};
-    // Some programs add a few bytes at the end.
-    if (const std::size_t whole = start + count * record; size < whole || size >= whole + record)
+    const std::size_t end = start + count * record;
+    if (size < end ||
+        (size >= end + record && (count == 0 || !isNoTriangle(stream.seekg(std::streamoff(end))))))
         return {};
+    stream.clear();
+    stream.seekg(start);
 
     Triangles solid;
     reserveLarge(solid.corners, std::size_t(count) * 3);

@@ -265,6 +265,8 @@ TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
         std::memcpy(&binary[place], &value, sizeof value);
     std::string longer = binary.substr(0, 84 + 50) + "\r\n";
     longer[80] = 1;
+    const std::string noted = longer + std::string(1000, 'x') + std::string(1000, '\0');
+    const std::string uncounted = longer.substr(0, 84 + 50) + binary.substr(84, 50) + binary.substr(84, 50);
     std::string endless = binary;
     const float infinity = std::numeric_limits<float>::infinity();
     std::memcpy(&endless[84 + 50 + 12], &infinity, sizeof infinity);
@@ -280,6 +282,8 @@ TEST(Translators, ReadWhatIsCertainAndSayWhatIsNot) {
         {"half.stl", "solid\n" + facet + "vertex 0 0 0\nvertex 50 0 0\nvertex 0 5 1", 1, "ends too early"},
         {"zeros.stl", binary, 1, "ends too early"},
         {"longer.stl", longer, 1, ""},
+        {"noted.stl", noted, 1, ""},
+        {"uncounted.stl", uncounted, 0, "nothing that can be read"},
         {"infinite.stl", endless, 1, "parts of the design may be missing"},
         {"gap.stl", "solid\nvertex 0 0 0\nendloop\n" + facet + "endsolid", 0, "line 3"},
         {"concave.obj", shapeOfL + "f 1 2 3 4 5 6\n", 3, ""},
