@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LostVersions.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/LocalService.h"
 
 namespace Ks {
@@ -67,6 +68,11 @@ private:
             !EarlierVersions::isPinned(*link) &&
             !EarlierVersions::isBesideWorkingCopy(toPath(component.path())))
             lookAtSource(link, ToHString(component.lineageId()));
+        // Another program can change a file of this computer.
+        if (isForAll_ && Utility::isPlainFile(component) && component.isOvertaken()) {
+            add(NewerWork::update, link, ToHString(component.lineageId()));
+            found_.back().name = way_.back();
+        }
         lookAt(component);
         way_.pop_back();
     }

@@ -8,7 +8,9 @@
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/NewerWork.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
@@ -227,6 +229,48 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     return Ks::EarlierVersions::renewComponents(document, status, done) || anyNews;
 }
 
+/// Reads the files of components again that another program has changed since they were opened. Returns
+/// whether any component was renewed. Those that the user is working on stay, with an error, and so do those
+/// whose files can't be read now.
+bool readChangedFiles(Ks::Document& design, Ks::Status& status) {
+    bool anyNews = false;
+    const auto open = Ks::Utility::getTopologicallySortedChildren(&design, false);
+    const std::vector<Ks::StrongRef<Ks::Document>> components(open.rbegin(), open.rend());
+    for (const auto& component : components) {
+        // The new file of an assembly may already have brought its new components.
+        if (!component->isOpen() || !Ks::Utility::isPlainFile(*component) || !component->isOvertaken())
+            continue;
+        Ks::Status outcome;
+        if (Ks::EarlierVersions::isInWork(*component))
+            outcome.addError(text("ReferenceFileInWork",
+                                  "Its file was changed after the state that you have open. Open the file "
+                                  "again to see the changes."));
+        else
+            Ks::DesignFile::read(component->path(), outcome);
+        if (outcome.isError()) {
+            status.addError(component->displayName() + L": " + outcome.toString());
+            continue;
+        }
+        const auto links = Ks::LinkUsers::linksTo(component.get());
+        // Closing the component can also close designs that show it, if no tab uses them.
+        std::vector<Ks::StrongRef<Ks::Document>> holders;
+        for (const auto& link : links)
+            holders.emplace_back(link->linkMgr()->document());
+        component->close();
+        Ks::Document* const renewed =
+            Ks::DocumentMgr::get()->openStored(component->path(), {}, {}, component->isNoGraphics());
+        for (const auto& link : links)
+            Ks::LinkUsers::relink(*link, renewed);
+        anyNews = true;
+    }
+    // The changed files may have other components, or lack some.
+    if (anyNews && design.isOpen()) {
+        Ks::AssetEvent event(design.activeAsset(), Ks::Event::after);
+        Ks::AssetEventSource::get()->fireAssetRefAdded(event);
+    }
+    return anyNews;
+}
+
 constexpr wchar_t upToDateNotice[] = L"references_uptodate";
 
 /// Tells the user which references still show an older state, and why. `left` is what the update has left.
@@ -322,6 +366,8 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
             anyNews = true;
             areReplaced = Ks::EarlierVersions::shownNow(*kept) != shown;
         }
+        if (hasTab(kept.get()) && !Ks::LongWork::wasCancelled(outcome) && readChangedFiles(*kept, outcome))
+            anyNews = areReplaced = true;
     }
     // If the user has closed the design meanwhile, he needs no messages about it.
     if (!hasTab(kept.get()))

@@ -158,6 +158,42 @@ TEST_F(LinkedDesignsTest, AFileOfThisComputerShowsTheNewestVersionsOfItsComponen
     EXPECT_EQ(bodiesOfPart(), 2u);
 }
 
+TEST_F(LinkedDesignsTest, UpdateReferencesReadsFilesAgainThatAnotherProgramHasChanged) {
+    const auto folder = Tests::newFolder();
+    const auto file = [&](const char* name) { return (folder / name).string(); };
+    newDesign(L"Part");
+    run("Document.Save " + file("part.v3d"));
+    newDesign(L"Frame");
+    run("Commands.Start VeltraImportCommand path string::" + file("part.v3d"));
+    run("Document.Save " + file("frame.v3d"));
+    newDesign(L"Machine");
+    run("Commands.Start VeltraImportCommand path string::" + file("frame.v3d"));
+    run("Document.Save " + file("machine.v3d"));
+    closeAll();
+    std::filesystem::copy_file(file("part.v3d"), file("larger.v3d"));
+    run("Document.Open " + file("larger.v3d"));
+    addBody(shown(), L"Rod", 2);
+    run("Document.Save");
+    closeAll();
+
+    run("Document.Open " + file("machine.v3d"));
+    Document* const machine = shown();
+    const auto part = [&] {
+        return root(machine)->instances().at(0)->targetComponent()->instances().at(0)->targetComponent();
+    };
+    const auto bodies = part()->bodies().size();
+    std::filesystem::copy_file(file("larger.v3d"), file("part.v3d"),
+                               std::filesystem::copy_options::overwrite_existing);
+    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("part"));
+    part()->asset()->document()->markChange();
+    EXPECT_EQ(attempt("Commands.Start XRefsBUComputeCmd").code, 1) << "the user's changes would be lost";
+    EXPECT_EQ(part()->bodies().size(), bodies);
+    part()->asset()->document()->clearChange();
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(part()->bodies().size(), bodies + 1);
+    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("up-to-date"));
+}
+
 TEST_F(LinkedDesignsTest, AnAssemblyCanBeInsertedIntoADesignWhoseFirstUploadWaits) {
     const HString rig = ToHString(design("Rig", {design("Pin")})->lineageId());
     auto* const store = CloudService::CloudFileStore::get();
