@@ -10,6 +10,7 @@
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -28,6 +29,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Collaboration.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/Message.h"
@@ -318,6 +320,38 @@ void validateReferences(const Ks::Document& document) {
                                           "%2%. Delete them, or open an earlier version.",
                                           Ks::Strings::sanitizeName(document.displayName()), bad),
                           L"opendoc_badreferences", MessageBox::warningIcon));
+}
+
+/// Tells the user which designs from projects a file shows as copies, which are files too. Nothing in a copy
+/// says whether it was changed since it left the project. What the user changes in place goes into the copy.
+void tellOfCopies(const Ks::Document& document) {
+    auto holders = Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document), false);
+    holders.push_back(const_cast<Ks::Document*>(&document));
+    std::set<Ks::IString> copies;
+    for (const Ks::Document* const holder : holders) {
+        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
+            const Ks::Document* const shown = link->keepsGeometry() ? nullptr : link->toDocument();
+            // The user may have chosen the file himself.
+            if (shown && !link->lineageUrn().empty() && Ks::Utility::isPlainFile(*shown) &&
+                link->toPath() != shown->path() && !Ks::ArchiveImport::isUnpacked(Ks::toPath(shown->path())))
+                copies.insert(Ks::Strings::sanitizeName(shown->path()));
+        }
+    }
+    const Ks::IString id = L"copiesOfComponents" + document.path();
+    if (copies.empty()) {
+        Ks::NotificationStore::get()->deleteNotification(id);
+        return;
+    }
+    Ks::NotificationStore::get()->createNotification(
+        {.type = Ks::NotificationInfo::warning,
+         .presentation = Ks::NotificationInfo::stickyToast,
+         .id = id,
+         .heading = localizedString("CopiesOfComponentsTitle", "Copies of Components"),
+         .message = localizedString("CopiesOfComponents",
+                                    "<b>%1%</b> shows copies of designs from projects. They may have been "
+                                    "changed, and your own changes to them stay in these files:<br>%2%",
+                                    Ks::Strings::sanitizeName(document.displayName()),
+                                    Ku::MissingXRefDIUtil::listOf({copies.begin(), copies.end()}, L"<br>"))});
 }
 
 /// Adds the design to the recent ones. This isn't done for earlier versions, temporary files and designs
@@ -616,6 +650,7 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     if (!params.isCloud && Ks::Utility::isPlainFile(*document)) {
         describeVersions(params.document);
         renewComponentsLater(params.document);
+        tellOfCopies(*document);
         steps.next();
     }
     if (params.alreadyOpen)

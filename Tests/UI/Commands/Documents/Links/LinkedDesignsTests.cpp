@@ -158,6 +158,30 @@ TEST_F(LinkedDesignsTest, AFileOfThisComputerShowsTheNewestVersionsOfItsComponen
     EXPECT_EQ(bodiesOfPart(), 2u);
 }
 
+TEST_F(LinkedDesignsTest, AFileSaysThatItShowsCopiesOfComponentsThatCantBeHad) {
+    const auto folder = Tests::newFolder();
+    const HString file = (folder / "Holder.v3d").string(), copy = (folder / "Pin.v3d").string();
+    Document* const pin = design("Pin");
+    design("Holder", {pin});
+    run("Document.Save " + file);
+    Status status;
+    ASSERT_TRUE(pin->saveCopyAs(ToIString(copy), status));
+    for (const bool isReachable : {true, false, true}) {
+        SCOPED_TRACE(isReachable);
+        closeAll();
+        Tests::clearCache();
+        run(isReachable ? "KuCommands.WorkOffline 0" : "KuCommands.WorkOffline 1");
+        run("KuCommands.OpenDocCmd " + file);
+        const Document* const shownPin =
+            root(shown())->instances().at(0)->targetComponent()->asset()->document();
+        EXPECT_EQ(ToHString(shownPin->path()) == copy, !isReachable);
+        const auto told = notice(L"copiesOfComponents");
+        ASSERT_EQ(!told, isReachable);
+        if (told)
+            EXPECT_THAT(ToHString(told->message), HasSubstr(copy));
+    }
+}
+
 TEST_F(LinkedDesignsTest, UpdateReferencesReadsFilesAgainThatAnotherProgramHasChanged) {
     const auto folder = Tests::newFolder();
     const auto file = [&](const char* name) { return (folder / name).string(); };
