@@ -158,8 +158,8 @@ void UploadNews::leftOut(const QueueItem& item, const Status& refusal) {
         item, behind,
         reason + L" " +
             text("SaveLeftOut",
-                 "Therefore your save is not in its history. Your changes to its components are saved, with "
-                 "your description."));
+                 "Therefore your save is not in its history. Only the components that you have changed get "
+                 "new versions, with your description."));
 }
 
 void UploadNews::convertedPassingOthers(const QueueItem& item) {

@@ -235,6 +235,19 @@ INSTANTIATE_TEST_SUITE_P(Uploads, LeftOut,
                                          std::pair("KuCommands.WorkOffline 1", "lock"),
                                          std::pair("KuCommands.WorkOffline 1", "convert")));
 
+TEST_F(SavedTogether, AChangedComponentThatWaitsIsNotCalledSavedWhenItsAssemblyIsLeftOut) {
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    run("Store.Colleague reserve Pin");
+    run("Store.Colleague save Top");
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([] { return told().find("your save is not in its history") != HString::npos; });
+    EXPECT_EQ(service.item(pinId)->tipVersion, 1);
+    EXPECT_THAT(told(), testing::Not(testing::HasSubstr("are saved")));
+    run("Store.Colleague release Pin");
+    waitForUploads();
+}
+
 TEST_F(SavedTogether, DesignsThatStillShowAReplacedComponentKeepItsChanges) {
     pin->close();
     const StrongRef<Document> part = pin;
