@@ -696,9 +696,11 @@ std::vector<HString> versionsNotShown(const Document& document) {
 std::vector<HString> newerVersionsNotShown(Document& document, const std::set<IString>& except) {
     std::vector<HString> versions;
     for (Document* const component : Utility::getTopologicallySortedChildren(&document, false)) {
-        if (!isOutdated(*component) || isInWork(*component) || except.contains(component->lineageId()))
+        const HString lineage = ToHString(component->lineageId());
+        if (!isOutdated(*component) || isInWork(*component) || except.contains(component->lineageId()) ||
+            MissingXRefUtil::whyMissing(lineage))
             continue;
-        if (const auto last = CloudService::lastSaveOf(ToHString(component->lineageId())); last.isInProject())
+        if (const auto last = CloudService::lastSaveOf(lineage); last.isInProject())
             versions.push_back(last.versionUrn);
     }
     return versions;

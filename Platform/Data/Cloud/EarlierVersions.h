@@ -100,8 +100,8 @@ bool showsNewerComponents(const Document& document);
 /// others. For a component that wasn't there at that time, this is its lineage.
 std::vector<HString> versionsNotShown(const Document& document);
 /// Returns the newest versions of components in whose place an open design shows older copies, since they
-/// can't be downloaded. Components that the user is working on don't count, nor do those whose lineages are
-/// in `except`.
+/// can't be downloaded. Components that the user is working on or may not have any more don't count, nor do
+/// those whose lineages are in `except`.
 std::vector<HString> newerVersionsNotShown(Document& document, const std::set<IString>& except);
 /// Returns the versions of components that a stored version would show, but that were deleted since, and the
 /// lineages of those whose save with it hasn't arrived.

@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/ProductData.h"
 #include "Platform/Data/Service/Database.h"
 #include "Platform/Data/Service/VersionDeletion.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
 
@@ -88,24 +89,51 @@ protected:
 };
 
 /// What keeps the newest version of a component from being downloaded; empty if nothing does.
-class OldCopies : public EarlierAssemblies, public testing::WithParamInterface<const char*> {};
+struct Hindrance {
+    const char* line;
+    /// Whether the user may still know that there is a newer version.
+    bool isVersionNamed;
+    friend void PrintTo(const Hindrance& hindrance, std::ostream* text) { *text << hindrance.line; }
+};
 
-TEST_P(OldCopies, AreShownInTheNewestAssemblyOnlyWithANotice) {
-    const HString topId = ToHString(top->lineageId()), hindrance = GetParam();
+class OldCopies : public EarlierAssemblies,
+                  public testing::WithParamInterface<std::tuple<Hindrance, bool>> {};
+
+TEST_P(OldCopies, AreShownInTheNewestAssemblyOnlyWithOneNotice) {
+    const auto& [hindrance, isScript] = GetParam();
+    const HString topId = ToHString(top->lineageId()), line = hindrance.line;
     closeAll();
+    run("Store.Colleague move Pin Parts");
     run("Store.Colleague save Pin");
-    if (!hindrance.empty())
-        run(hindrance);
+    if (!line.empty())
+        run(line);
+    ScriptedAnswers::get()->automated(isScript);
     const Told told;
     ASSERT_TRUE(open(topId));
-    waitFor([&] { return !told.text.empty(); }, hindrance.empty() ? 200 : 5000);
+    const auto notices = [] {
+        HString texts;
+        for (const NotificationInfo& notice : NotificationStore::get()->getNotifications())
+            texts += notice.message.find(L"Pin") != IString::npos ? ToHString(notice.message) + "\n" : "";
+        return texts;
+    };
+    const bool isTold = isScript ? hindrance.isVersionNamed : !line.empty();
+    waitFor([&] { return isScript && !told.text.empty(); }, isTold && isScript ? 5000 : 500);
+    ScriptedAnswers::get()->automated(true);
     run("Store.Answers good");
-    EXPECT_EQ(told.text.find("Pin v2") != HString::npos, !hindrance.empty()) << told.text;
+    if (isScript)
+        EXPECT_EQ(told.text.find("Pin v2") != HString::npos, isTold) << told.text;
+    else
+        EXPECT_EQ(std::ranges::count(notices(), '\n'), isTold) << notices() << told.text;
 }
 
-INSTANTIATE_TEST_SUITE_P(Hindrances, OldCopies,
-                         testing::Values("", "Store.Processing Pin", "Store.Colleague trash Pin",
-                                         "Store.Answers 503 0 download", "KuCommands.WorkOffline 1"));
+INSTANTIATE_TEST_SUITE_P(
+    Hindrances, OldCopies,
+    testing::Combine(testing::Values(Hindrance{"", false}, Hindrance{"Store.Processing Pin", true},
+                                     Hindrance{"Store.Colleague trash Pin", false},
+                                     Hindrance{"Store.Colleague folderRole Pin none", false},
+                                     Hindrance{"Store.Answers 503 0 download", true},
+                                     Hindrance{"KuCommands.WorkOffline 1", true}),
+                     testing::Bool()));
 
 TEST_F(EarlierAssemblies, ShowWhatWasSavedInThemWhateverIsDoneWithThem) {
     ProductData::release(*root(top));

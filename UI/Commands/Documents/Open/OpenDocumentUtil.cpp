@@ -580,7 +580,10 @@ void renewComponentsLater(Ks::Document* document) {
                 return;
             Ks::Status status;
             Ks::EarlierVersions::renewComponents(*design.get(), status, upToDate);
-            if (!Ks::LongWork::wasCancelled(status) && design && design->isOpen())
+            // Online, the user gets a notice that offers to update the components. Scripts don't see notices.
+            const bool isNoticed =
+                !Ks::OfflineFileCache::get()->isOffline() && !Ku::ScriptedAnswers::get()->automated();
+            if (!isNoticed && !Ks::LongWork::wasCancelled(status) && design && design->isOpen())
                 Ks::EarlierVersions::tellNotShown(
                     Ks::EarlierVersions::newerVersionsNotShown(*design.get(), upToDate));
         },
