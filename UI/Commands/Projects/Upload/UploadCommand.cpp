@@ -345,9 +345,10 @@ void UploadCmd::dispatch() {
     tellFailures();
 }
 
-/// Adds all failed imports to Job Status. The message names only as many as the user would read.
+/// Adds the failed imports to Job Status. The message names only as many as a person would read. A script
+/// can't see the list, so its message names all of them.
 void UploadCmd::tellFailures() {
-    constexpr std::size_t mostTold = 10;
+    const std::size_t mostTold = ScriptedAnswers::get()->automated() ? failed_.size() : 10;
     if (failed_.size() > mostTold)
         failures_.addError(localizedString(
             "UploadManyFailed",
@@ -355,14 +356,12 @@ void UploadCmd::tellFailures() {
             failed_.size()));
     for (std::size_t i = 0; i < failed_.size(); ++i) {
         const auto& [name, status] = failed_[i];
+        if (i < mostTold)
+            failures_.addError(withoutTags(name + L": " + status.toString()));
         const Ks::JSONNode job;
         job["name"] = name;
         job["status"] = "failed";
         job["workerLog"] = status.toString();
-        if (i < mostTold)
-            failures_.addError(withoutTags(name + L": " + status.toString()));
-        else
-            job["targetFolderId"] = folderId_;  // At its end, a script names the failed jobs that have this.
         Ks::JobManager::Manager::get()->add(
             std::make_shared<Ks::JobManager::Job>(Ks::JobManager::Job::upload, Ks::Store::newId(), job));
     }

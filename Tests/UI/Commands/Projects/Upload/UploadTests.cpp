@@ -768,14 +768,19 @@ TEST_F(Upload, ListsAllFilesThatFailAndTellsTheUserHowManyTheyAre) {
         files.push_back(file("half " + std::to_string(i) + ".txt"));
         unfinished.emplace_back(files.back(), std::ios::app);
     }
-    const HString message = ToHString(start(files).toString());
-    EXPECT_THAT(message, HasSubstr("12 files"));
-    EXPECT_THAT(message, HasSubstr("half 9.txt"));
-    EXPECT_THAT(message, testing::Not(HasSubstr("half 10.txt")));
-    for (const Path& each : files | std::views::drop(1))
-        EXPECT_EQ(job(each.filename())["status"].asHString(), "failed") << each;
-    waitForUploads();
-    EXPECT_THAT(names(inbox.id), ElementsAre("whole"));
+    for (const bool isScript : {false, true}) {
+        Ku::ScriptedAnswers::get()->automated(isScript);
+        const HString message = ToHString(start(files).toString());
+        EXPECT_EQ(message.find("12 files") != HString::npos, !isScript);
+        EXPECT_THAT(message, HasSubstr("half 9.txt"));
+        EXPECT_EQ(message.find("half 10.txt") != HString::npos, isScript);
+        for (const Path& each : files | std::views::drop(1)) {
+            EXPECT_EQ(job(each.filename())["status"].asHString(), "failed") << each;
+            EXPECT_FALSE(job(each.filename()).exists("targetFolderId")) << "the script would fail at its end";
+        }
+        waitForUploads();
+    }
+    EXPECT_THAT(names(inbox.id), ElementsAre("whole", "whole (2)"));
 }
 
 TEST_F(Upload, WhoeverWaitsAtTheEndForUploadsLearnsWhatStopsThem) {
