@@ -496,7 +496,8 @@ TEST(Execute, ends_a_replay_soon_whose_uploads_are_refused) {
                                          "Transcripting.Replay upload.txt"});
     EXPECT_EQ(outcome.status, 1);
     EXPECT_THAT(outcome.output, HasSubstr("save.txt:2: " + refused));
-    EXPECT_THAT(outcome.errors, HasSubstr("upload.txt:1: Wedge.stl: Upload Wedge failed : The service does"));
+    EXPECT_THAT(outcome.errors,
+                HasSubstr("upload.txt:1: Wedge.stl: \"Wedge\" has not arrived in its project"));
     EXPECT_THAT(outcome.errors, HasSubstr("\"Pin\" has not arrived in its project."));
 }
 

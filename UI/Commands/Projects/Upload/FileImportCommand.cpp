@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Commands/Documents/CyclonCmd.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
@@ -54,10 +55,20 @@ void FileImport::waitWhileReplaying(const Ks::JSONNode& request, Ks::Status& sta
     constexpr int seconds = 600;
     if (status.isError() || !Ks::TranscriptMgr::get()->replaying())
         return;
-    const Ks::Status arrived = Ks::CloudService::waitForImport(request["lineageUrn"].asHString(), seconds);
-    if (arrived.isError())
+    const Ks::HString lineage = request["lineageUrn"].asHString();
+    const Ks::IString name = request["itemName"].asIString();
+    const Ks::Status arrived = Ks::CloudService::waitForImport(lineage, seconds);
+    if (arrived.isOk())
+        return;
+    const auto* const store = CloudFileStore::get();
+    if (const auto waiting = store->queuedFiles(lineage); waiting.empty())
+        status.addError(withArguments(L"Upload %1% failed : %2%", {name, arrived.toString()}), "UPLOAD");
+    else if (!store->isOffline())
         status.addError(
-            withArguments(L"Upload %1% failed : %2%", {request["itemName"].asIString(), arrived.toString()}));
+            localizedString("UploadNotArrived",
+                            "\"%1%\" has not arrived in its project yet. Its upload goes on by itself. %2%",
+                            name, Ks::CloudService::troubleOf(waiting.front())),
+            "UPLOAD");
 }
 
 namespace {

@@ -13,7 +13,8 @@ void queue(const std::filesystem::path& file, const std::shared_ptr<Ks::JSONNode
 /// Called after `queue`. Shows the new item in the lists of files. If the file becomes a new version of an
 /// item, removes the item's old thumbnail there.
 void tellDataPanel(const Ks::JSONNode& request);
-/// During a replay, waits until the file has been uploaded.
+/// During a replay, waits until the file has been uploaded. If it hasn't arrived, the error has the code
+/// "UPLOAD": Job Status lists the upload already. Offline, that is no error.
 void waitWhileReplaying(const Ks::JSONNode& request, Ks::Status& status);
 
 }  // namespace Ku::Commands::FileImport

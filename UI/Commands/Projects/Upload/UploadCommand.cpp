@@ -358,6 +358,9 @@ void UploadCmd::tellFailures() {
         const auto& [name, status] = failed_[i];
         if (i < mostTold)
             failures_.addError(withoutTags(name + L": " + status.toString()));
+        // Once the queue has taken a file, its upload has a job of its own.
+        if (status.matchingError("UPLOAD"))
+            continue;
         const Ks::JSONNode job;
         job["name"] = name;
         job["status"] = "failed";

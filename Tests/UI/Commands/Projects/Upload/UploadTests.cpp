@@ -967,6 +967,29 @@ TEST_F(Upload, ARecordedUploadIsReplayedWithoutTheDialog) {
         << ToHString(status.toString());
 }
 
+TEST_F(Upload, AReplayTellsWhatBecomesOfItsUploadsAndListsThemOnce) {
+    const auto replay = [&](const HString& name) {
+        FileUtil::writeFile(local / "script.txt", "Commands.Start UploadCommand folder string::" + inbox.id +
+                                                      " path string::" + file(name, "no mesh").string());
+        Status status;
+        TranscriptMgr::get()->replay(local / "script.txt", status);
+        EXPECT_EQ(std::ranges::count(JobManager::Manager::get()->jobs(), ToIString(name),
+                                     [](const auto& each) { return each->displayName(); }),
+                  1);
+        return ToHString(status.toString());
+    };
+    EXPECT_THAT(replay("Broken.stl"), HasSubstr("Upload Broken failed"));
+    EXPECT_EQ(job("Broken.stl")["status"].asHString(), "failed");
+    run("Store.Disk full");
+    EXPECT_THAT(replay("plan.txt"),
+                testing::AllOf(HasSubstr("not arrived in its project yet"), HasSubstr("disk is full"),
+                               testing::Not(HasSubstr("failed"))));
+    EXPECT_EQ(job("plan.txt")["status"].asHString(), "waiting");
+    run("Store.Disk good");
+    waitForUploads();
+    EXPECT_THAT(names(inbox.id), ElementsAre("plan"));
+}
+
 TEST_F(Upload, ARecordedLineAboutAFileDoesNotFindTheUploadOfItsName) {
     using Object = CloudBrowser::Transcript::Object;
     HString found;
