@@ -189,7 +189,9 @@ UploadJobListDialog::UploadJobListDialog(const std::vector<Ks::IString>& names, 
       names_(names),
       jobs_(Ks::CloudService::CloudFileStore::get()->getRunningUploadJobs()) {
     texts(clientString("UploadsUnfinished", "Unfinished uploads"),
-          clientString("UploadsPaused_Text", "These uploads go on when you start the application again."),
+          clientString("UploadsUnfinished_Text",
+                       "The application closes when the last of these files has arrived. To close it "
+                       "without waiting, choose OK."),
           clientString("OK", "OK"), {});
     entries(names_);
     auto* timer = new QTimer(this);

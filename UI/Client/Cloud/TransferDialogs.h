@@ -52,8 +52,9 @@ private:
     const std::vector<std::shared_ptr<Ks::UploadJob>> jobs_;
 };
 
-/// Lists uploads that will continue at the next start. Those that arrive meanwhile disappear from the list,
-/// and the dialog closes after the last one. If some have failed, it stays open and lists these.
+/// Lists the uploads that are still running when the user quits. The question before has told him that they
+/// continue at the next start. Those that arrive meanwhile disappear from the list, and the dialog closes
+/// after the last one. If some have failed, it stays open and lists these.
 class UploadJobListDialog : public TransferDialog {
     Q_OBJECT
 public:

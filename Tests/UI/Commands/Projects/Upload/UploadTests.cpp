@@ -809,6 +809,8 @@ TEST_F(Upload, WhatEndsAtTheLastMomentIsNotCalledUnfinishedButFailuresAreNamed) 
         ASSERT_TRUE(start({wedge, file("notes.txt")}).isOk());
         Ku::UploadJobListDialog dialog({L"Wedge.stl", L"notes.txt"}, nullptr);
         dialog.show();
+        for (const QLabel* const label : dialog.findChildren<QLabel*>())
+            EXPECT_FALSE(label->text().contains(" go on ")) << "the question before has told this";
         Tests::waitUntil([&] { return !dialog.isVisible() || dialog.windowTitle() == "Uploads failed"; });
         EXPECT_EQ(dialog.isVisible(), fails);
         EXPECT_EQ(CloudService::CloudFileStore::get()->numQueuedFiles(), 0);
