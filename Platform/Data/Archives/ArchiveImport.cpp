@@ -267,11 +267,9 @@ Status ArchiveImport::take(const Path& design) {
     makeFolder(design);
     V3zNode node{.id = 1, .downloadAs = design.filename().string(), .friendlyName = design.stem().string()};
     node.localPath = folder_ / node.downloadAs;
-    std::error_code error;
-    fs::copy_file(design, node.localPath, error);
-    if (error)
-        return FileUtil::failure(design, error.value());
-    Status status;
+    Status status = FileUtil::copy(design, node.localPath);
+    if (status.isError())
+        return status;
     node.about = node.lineage = DesignFile::readManifest(ToIString(design), status)["lineageId"].asHString();
     map_.rootId = node.id;
     map_.nodes[node.id] = node;
@@ -352,9 +350,18 @@ Status ArchiveImport::rewrite(bool asFiles) {
     }
     if (updater.saveAllToDisk())
         return {};
-    return Progress::current().isCancelled()
-               ? LongWork::cancelled()
-               : refusal("ArchiveNotRewritten", "A design is damaged, or the disk is full.");
+    if (Progress::current().isCancelled())
+        return LongWork::cancelled();
+    const auto isReadable = [](const auto& entry) {
+        Status ignored;
+        return DesignFile::read(ToIString(entry.first), ignored).get() != nullptr;
+    };
+    if (!std::ranges::all_of(updater.files, isReadable))
+        return refusal("ArchiveNotRewritten", "A design is damaged.");
+    return StatusCode::makeError(StringTable::getLocalizedString(
+                                     "KsData", "ArchiveNoRoom",
+                                     "The designs can't be written. Make room on the disk, then try again."),
+                                 "DISK_FULL");
 }
 
 void ArchiveImport::repairLinks(const V3zNode& host, bool asFiles, const std::map<HString, HString>& copies,

@@ -212,6 +212,8 @@ Status QueuedImport::prepare() {
                                : unreadable(sourceOf(item_, i));
         if (Progress::current().isCancelled())
             return LongWork::cancelled();
+        if (own.matchingError("DISK_FULL"))
+            return own;
         if (own.isOk()) {
             parts.push_back(part);
             subfolders_.back() = subfoldersOf(item_, i);

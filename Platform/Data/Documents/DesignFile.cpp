@@ -508,7 +508,8 @@ bool DesignFile::save(ZipPackage& package, Status& status, bool toBeStored) {
     if (LongWork::wasCancelled(own))
         status += own;
     else
-        status.addError(text("DesignNotWritten", "The design can't be written: ") + own.toString(), "WRITE");
+        status.addError(text("DesignNotWritten", "The design can't be written: ") + own.toString(),
+                        own.matchingError("DISK_FULL") ? "DISK_FULL" : "WRITE");
     return false;
 }
 

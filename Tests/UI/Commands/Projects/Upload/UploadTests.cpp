@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Tests/Support/FullDisk.h"
 #include "Tests/Support/HeldUploads.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
@@ -759,6 +760,35 @@ TEST_F(Upload, WaitsUntilTheDiskIsWellAgain) {
     }
     waitForUploads();
     EXPECT_THAT(names(inbox.id), ElementsAre("full", "read-only"));
+}
+
+TEST_F(Upload, WaitsForRoomToTranslateAFile) {
+    HString triangles(80, ' ');
+    constexpr std::uint32_t count = 30'000;
+    triangles.append(reinterpret_cast<const char*>(&count), sizeof(count));
+    for (std::uint32_t i = 0; i < count; ++i) {
+        const float x = float(i % 200), y = float(i / 200), z = float(i * 7919 % 1000) / 1000;
+        const float numbers[] = {0, 0, 1, x, y, z, x + 1, y, 0, x, y + 1, z / 2};
+        triangles.append(reinterpret_cast<const char*>(numbers), sizeof(numbers)).append(2, '\0');
+    }
+    const auto waits = [&](const Path& uploaded, std::uintmax_t room) {
+        OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+        ASSERT_TRUE(start({uploaded}).isOk());
+        {
+            const Tests::FullDisk disk(room);
+            OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+            Tests::waitUntil([&] { return job(uploaded.filename()).exists("workerLog"); });
+        }
+        EXPECT_EQ(job(uploaded.filename())["status"].asHString(), "waiting")
+            << job(uploaded.filename())["workerLog"].asHString();
+        waitForUploads();
+    };
+    waits(file("Grid.stl", triangles), 1'000'000);
+    // There is room for a copy of the design, but not for what an upload adds to it.
+    const Path design = local / "Copy.v3d";
+    copy_file(service.content(item("Grid", inbox.id).tipVersionId()), design);
+    waits(design, file_size(design));
+    EXPECT_THAT(names(inbox.id), ElementsAre("Copy", "Grid"));
 }
 
 TEST_F(Upload, ListsAllFilesThatFailAndTellsTheUserHowManyTheyAre) {
