@@ -1,7 +1,9 @@
 #include "Platform/Data/Documents/ChangesOfUser.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Replays.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 
 namespace Ks::ChangesOfUser {
@@ -21,14 +23,21 @@ public:
     /// What the document's change count was when the present replay began. No value if the user had changed
     /// nothing.
     std::optional<std::uint64_t> before(const Document& document) const {
-        const auto found = ofUser_.find(document.sessionWideID());
-        return !TranscriptMgr::get()->replaying() || !document.isDirty() || found == ofUser_.end()
-                   ? std::nullopt
-                   : std::optional(found->second);
+        return TranscriptMgr::get()->replaying() && document.isDirty() && hasOfUser(document)
+                   ? std::optional(ofUser_.at(document.sessionWideID()))
+                   : std::nullopt;
     }
+    void noteSaved(const Document& document) { saved_.insert(document.sessionWideID()); }
 
 private:
+    /// What the replay has saved is no longer unsaved, unless the upload was refused or cancelled.
+    bool hasOfUser(const Document& document) const {
+        const std::uint32_t id = document.sessionWideID();
+        return ofUser_.contains(id) &&
+               (!saved_.contains(id) || CloudService::isOnlyHere(toPath(document.path())));
+    }
     void begin() {
+        saved_.clear();
         ofUser_.clear();
         for (const Document* const each : DocumentMgr::get()->dirtyDocuments()) {
             const auto left = left_.find(each->sessionWideID());
@@ -39,7 +48,7 @@ private:
     void end() {
         left_.clear();
         for (const Document* const each : DocumentMgr::get()->dirtyDocuments()) {
-            if (!ofUser_.contains(each->sessionWideID()))
+            if (!hasOfUser(*each))
                 left_[each->sessionWideID()] = each->changeCount();
         }
     }
@@ -47,6 +56,8 @@ private:
     /// Of the documents that the user had changed before the replay, and of those that only replays have
     /// changed.
     Counts ofUser_, left_;
+    /// The documents that were saved since the replay began.
+    std::set<std::uint32_t> saved_;
 };
 auto& replays = *new Replays;
 
@@ -58,6 +69,10 @@ bool areIn(const Document& document) {
 
 bool areLeftOut(const Document& document) {
     return !replays.isDecided && replays.before(document) == document.changeCount();
+}
+
+void noteSaved(const Document& document) {
+    replays.noteSaved(document);
 }
 
 Decision::Decision() : outer_(std::exchange(replays.isDecided, true)) {}

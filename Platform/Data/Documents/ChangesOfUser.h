@@ -14,6 +14,9 @@ bool areIn(const Document& document);
 /// Whether the save of an assembly has to leave this component as it is, since it has no other changes.
 bool areLeftOut(const Document& document);
 
+/// Has to be called when the document was saved, and nothing has prevented its upload.
+void noteSaved(const Document& document);
+
 /// While this object exists, saves contain these changes, since the user decides about them himself.
 class Decision {
 public:

@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/BestMatch.h"
+#include "Platform/Data/Documents/ChangesOfUser.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -580,8 +581,10 @@ void Document::saved(Status& status, const std::shared_ptr<NWReqInfo>& request) 
     status += event.status();
     // The save becomes the latest version when its upload arrives. Until then, the document must not be
     // replaced by the version that the user has passed with Save As Latest.
-    if (!event.status().isError())
+    if (!event.status().isError()) {
         isCloudTipVersion(true);
+        ChangesOfUser::noteSaved(*this);
+    }
 }
 
 bool Document::saveAs(const IString& path, Status& status) {

@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Session/JobManager.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
@@ -357,6 +358,30 @@ TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAReplayAfterAnotherOne) {
             addBody(bracket, L"Rod", 2);
         EXPECT_EQ(replay("KuClientCommands.CloseDocumentCmd").isError(), isOwn);
         EXPECT_EQ(documents->documents(), isOwn ? 1 : 0);
+        closeAll();
+    }
+}
+
+TEST_F(UnsavedWorkTest, OfTheUserIsHisUntilTheReplayHasSavedIt) {
+    const TextCommandFunction cancel("WorkTest", "CancelUploads", "Cancels all uploads", "", [](const auto&) {
+        for (const auto& job : CloudService::CloudFileStore::get()->getRunningUploadJobs())
+            EXPECT_TRUE(JobManager::Manager::get()->cancelJob(job->persistentId()));
+        return TextCommandResult();
+    });
+    const auto script = Tests::newFolder() / "steps.txt";
+    for (const bool isCancelled : {false, true}) {
+        Document* const bracket = part();
+        addBody(bracket, L"Rod", 2);
+        run("KuCommands.WorkOffline 1");
+        FileUtil::writeFile(script, HString("Dashboard.SaveCmd Replayed\n") +
+                                        (isCancelled ? "WorkTest.CancelUploads\n" : "") +
+                                        "Document.PartNumber P-7\nKuClientCommands.CloseDocumentCmd");
+        Status status;
+        TranscriptMgr::get()->replay(script, status);
+        EXPECT_EQ(status.isError(), isCancelled) << ToHString(status.toString());
+        EXPECT_EQ(documents->documents(), isCancelled ? 1 : 0);
+        run("KuCommands.WorkOffline 0");
+        waitForUploads();
         closeAll();
     }
 }
