@@ -285,9 +285,20 @@ class World:
         others = [tab for tab in self.tabs if tab != design and tab not in inside]
         return {each for each in design.within(removed=True) - set(self.tabs) if each.changed_in not in others}
 
+    def has_changes(self, design):
+        """Whether the user still works on this design, or on one that belongs to it."""
+        return design.changed or any(each.changed for each in self.depend_on(design))
+
+    def kept_by(self, tab):
+        """The designs that keep their changes while this tab is open: those that it shows, and removed ones that were
+        changed in it. A configured design shows its changes only in its own tab."""
+        removed = {each for each in tab.within(removed=True) if each.changed_in == tab}
+        return {tab} | {each for each in tab.within() | removed if not each.is_configured}
+
     def unsaved(self, design):
-        """The designs that lose changes if this one closes."""
-        return [design] * design.changed + [each for each in self.depend_on(design) if each.changed]
+        """The designs that lose changes if this tab closes. Other tabs keep the changes that they show."""
+        kept = set().union(*(self.kept_by(tab) for tab in self.tabs if tab != design))
+        return [each for each in {design} | design.within(removed=True) if each.changed and each not in kept]
 
     def saved_with(self, design):
         """This design and those in it. Configured designs are saved only by themselves."""

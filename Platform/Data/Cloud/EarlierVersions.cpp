@@ -347,7 +347,7 @@ bool isOutdated(const Document& document) {
 }
 
 bool isInWork(Document& document) {
-    return !document.openedForReference() || !UnsavedWork(&document).lost.empty();
+    return !document.openedForReference() || !UnsavedWork(&document).changed.empty();
 }
 
 fs::path apartFromWorkingCopy(const fs::path& cached, Status& status, const HString& versionUrn,
@@ -372,7 +372,7 @@ Status checkCanBecomeLatest(Document& document) {
             "LATEST_CIRCLE");
     const auto file = recordOf(document);
     Document* const open = file ? DocumentMgr::get()->document(workingCopyOf(*file).localPath) : nullptr;
-    return !open || open == &document || UnsavedWork(open).lost.empty() ? Status() : latestHasChanges();
+    return !open || open == &document || UnsavedWork(open).changed.empty() ? Status() : latestHasChanges();
 }
 
 bool saveAsLatest(Document& document, Status& status, const std::function<bool()>& save) {
@@ -398,7 +398,7 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     const auto then = followComponents(document, status);
     // The user may have changed the former working copy while the components were opened.
     if (replaced && replaced.get() != &document && replaced->isOpen() &&
-        !UnsavedWork(replaced.get()).lost.empty())
+        !UnsavedWork(replaced.get()).changed.empty())
         status += latestHasChanges();
     // Changed components are saved together with the document. If one of them isn't the newest version, its
     // save would hide newer changes. If `followComponents` has replaced no component, this isn't checked,
@@ -839,7 +839,7 @@ bool fetchNewerComponents(Document& design) {
     const Closing closing(design);
     std::vector<HString> newer;
     for (Document* const component : Utility::getTopologicallySortedChildren(&design)) {
-        const auto item = isOutdated(*component) && UnsavedWork(component).lost.empty()
+        const auto item = isOutdated(*component) && UnsavedWork(component).changed.empty()
                               ? LocalService::get()->item(ToHString(component->lineageId()))
                               : std::nullopt;
         if (item && !MissingXRefUtil::isInTrash(*item))
@@ -902,7 +902,7 @@ std::shared_ptr<LinkInfo> linkTo(Document& holder, const LinkInfo& link, const H
     const auto replacesChanges = [&](const Document* by) {
         const auto now = holder.linkMgr()->linkInfo(link.name());
         Document* const replaced = now ? now->toDocument() : nullptr;
-        if (!replaced || replaced == by || UnsavedWork(replaced).lost.empty())
+        if (!replaced || replaced == by || UnsavedWork(replaced).changed.empty())
             return false;
         status += changesOf(*replaced);
         return true;

@@ -277,7 +277,8 @@ private:
     void documentClosed(DocumentEvent& event) override {
         const auto unsent = unsentSaves().find(toPath(event.document()->path()));
         if (unsent == unsentSaves().end() || unsent->second == Unsent::interrupted ||
-            !event.document()->isDirty() || AutoSaveController::get()->remoteTermination())
+            !event.document()->isDirty() || Utility::keepsChanges(*event.document()) ||
+            AutoSaveController::get()->remoteTermination())
             return;
         const fs::path file = unsent->first;
         if (unsent->second == Unsent::unwanted)

@@ -241,7 +241,7 @@ public:
         if (controller_->remoteTermination()) {
             controller_->release(event.document());
             controller_->session_.clear();
-        } else {
+        } else if (!Utility::keepsChanges(*event.document())) {
             controller_->forget(event.document());
         }
         controller_->contexts_.erase(event.document());
@@ -329,7 +329,7 @@ void AutoSaveController::saveChanged() {
 
 void AutoSaveController::forgetNeedless() {
     for (const auto& [document, copy] : std::map(own_)) {
-        if (UnsavedWork(const_cast<Document*>(document)).lost.empty())
+        if (UnsavedWork(const_cast<Document*>(document)).changed.empty())
             forget(document);
     }
 }
@@ -518,7 +518,7 @@ bool AutoSaveController::backUpWithReferences(Document* document) {
         complete = false;
     }
     // A design that would lose nothing needs no copy: changed components with a tab of their own have theirs.
-    const bool isNeeded = document->isDirty() || !UnsavedWork(document).lost.empty();
+    const bool isNeeded = document->isDirty() || !UnsavedWork(document).changed.empty();
     return (!isNeeded || backUpNow(document)) && complete;
 }
 

@@ -303,10 +303,10 @@ Document* DocumentMgr::openStored(const IString& path, const IString& url, const
     return stored;
 }
 
-/// Opens a closed design again in its stored state, since other designs still show it. A component that was
-/// never saved has no stored state and stays as it is.
+/// Opens a closed design again, since other designs still show it. If the user has given up its changes, it
+/// returns to its stored state. A component that was never saved has none and stays as it is.
 void DocumentMgr::keepForReference(Document* closed) {
-    if (!closed->isDirty() || !closed->isOnDisk()) {
+    if (!closed->isDirty() || !closed->isOnDisk() || Utility::keepsChanges(*closed)) {
         closed->isNoUI(true);
         closed->openedForReference(true);
         add(closed);
@@ -381,12 +381,17 @@ void DocumentMgr::takeOut(const StrongRef<Document>& document) {
 void DocumentMgr::remove(Document* document) {
     const StrongRef<Document> kept = document;
     const bool topLevel = !document->openedForReference();
-    // Components that lose their changes with the design were perhaps not changed inside it.
-    for (Document* const lost : topLevel ? UnsavedWork(document).lost : std::vector<Document*>()) {
-        if (lost != document)
-            lost->contextDocumentForRWOpen(document);
-    }
+    const std::vector<Document*> lost = topLevel ? Utility::lostWith(document) : std::vector<Document*>();
     takeOut(kept);
+    // `closeChangedInside` discards the changes that belong to the design. Those that are lost with it were
+    // perhaps not made inside it, and those that were can stay in another tab.
+    for (Document* const component :
+         topLevel ? Utility::getTopologicallySortedChildren(document) : std::vector<Document*>()) {
+        if (std::ranges::count(lost, component) > 0)
+            component->contextDocumentForRWOpen(document);
+        else if (component->contextDocumentForRWOpen().get() == document)
+            component->contextDocumentForRWOpen(nullptr);
+    }
     DocumentSet decided, used = documentsInUse();
     addWithReferences(*document, decided);
     addChanged(documents_, decided, used);

@@ -1,6 +1,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Documents/ChangesOfUser.h"
@@ -190,15 +191,17 @@ bool hasXRefs(Document* document) {
 
 namespace {
 
-/// Answers `topLevelOf` for many documents, and looks through each open design only once.
+/// Answers `topLevelOf` for many documents, and looks through each of the `open` designs only once.
 class TopLevels {
 public:
-    explicit TopLevels(bool withRemoved) : withRemoved_(withRemoved) {}
+    explicit TopLevels(bool withRemoved, std::vector<Document*> open = DocumentMgr::get()->openDocuments())
+        : withRemoved_(withRemoved), open_(std::move(open)) {}
 
     Document* of(Document* document) {
         if (!document->openedForReference())
             return document;
-        if (Document* const context = document->contextDocumentForRWOpen().get(); shows(context, document))
+        Document* const context = document->contextDocumentForRWOpen().get();
+        if (std::ranges::count(open_, context) > 0 && shows(context, document))
             return context;
         const auto first = std::ranges::find_if(open_, [&](Document* open) { return shows(open, document); });
         return first == open_.end() ? document : *first;
@@ -217,7 +220,7 @@ private:
     }
 
     const bool withRemoved_;
-    const std::vector<Document*> open_ = DocumentMgr::get()->openDocuments();
+    const std::vector<Document*> open_;
     std::map<const Document*, std::unordered_set<const Document*>> components_;
 };
 
@@ -225,6 +228,43 @@ private:
 
 Document* topLevelOf(Document* document, bool withRemoved) {
     return TopLevels(withRemoved).of(document);
+}
+
+std::vector<Document*> lostWith(Document* design, const std::set<Document*>& together) {
+    std::vector<Document*> lost;
+    if (!design->isDirty() && DocumentMgr::get()->dirtyDocuments().empty())
+        return lost;
+    if (design->isDirty())
+        lost.push_back(design);
+    std::ranges::copy_if(
+        getTopologicallySortedChildren(design), std::back_inserter(lost),
+        [](const Document* component) { return component->isDirty() && component->openedForReference(); });
+    if (lost.empty())
+        return lost;
+    std::vector<Document*> closing;
+    std::unordered_set<const Document*> kept;
+    for (Document* const open : DocumentMgr::get()->openDocuments()) {
+        if (open->openedForReference())
+            continue;
+        if (open == design || together.contains(open)) {
+            closing.push_back(open);
+        } else if (!open->isNoUI() && !open->managedByCommand()) {
+            // Designs without a tab can close without a question, so they keep nothing for the user.
+            const std::vector<Document*> saved = componentsToSave(open);
+            kept.insert(saved.begin(), saved.end());
+        }
+    }
+    // The latest version takes the place of the design in all tabs.
+    if (OperationContext::isOperationActive(OperationContext::eReopeningDocument))
+        kept.erase(design);
+    TopLevels topLevels(true, std::move(closing));
+    std::erase_if(lost, [&](Document* each) { return kept.contains(each) || topLevels.of(each) != design; });
+    return lost;
+}
+
+bool keepsChanges(Document& design) {
+    return design.isDirty() && !design.openedForReference() &&
+           std::ranges::count(lostWith(&design), &design) == 0;
 }
 
 static std::function<Document*()>& provider() {
@@ -267,12 +307,12 @@ UnsavedWork::UnsavedWork(Document* document) {
         return;
     savable = Utility::getSavableDocuments(document, unsavable);
     if (document->isDirty())
-        lost.push_back(document);
+        changed.push_back(document);
     Utility::TopLevels topLevels(true);
     for (Document* const component : Utility::getTopologicallySortedChildren(document)) {
         if (component->isDirty() && component->openedForReference() &&
             topLevels.of(component) == topLevels.of(document))
-            lost.push_back(component);
+            changed.push_back(component);
     }
 }
 

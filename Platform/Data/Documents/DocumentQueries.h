@@ -49,6 +49,13 @@ bool hasXRefs(Document* document);
 /// without a tab of its own, that is the design inside which it was edited, or else the first one that shows
 /// it.
 Document* topLevelOf(Document* document, bool withRemoved = true);
+/// Whether a changed design stays open with its changes when its tab closes, as a component of others. Also
+/// tells this while events announce that it was closed.
+bool keepsChanges(Document& design);
+/// What the user loses with this design if its tab and those in `together` close without saving. A change
+/// stays while another tab shows it and would save it, also if it was made in one that closes. Each change is
+/// lost with one of the tabs only, so that the user is asked about it once.
+std::vector<Document*> lostWith(Document* design, const std::set<Document*>& together = {});
 
 /// The document that a text command uses when it names none. `error` says why there is none.
 Document* getDefaultDocument(IString& error);
@@ -62,18 +69,20 @@ void activeDocumentProvider(std::function<Document*()> provider);
 
 namespace Ks {
 
-/// What a save of a design would store now, and what would be lost if the design closed. It contains the
-/// design itself and its components, also while one of them is edited in place, after it was changed inside
-/// another design, or after it was removed. It is true only at the moment of the call.
+/// What a save of a design would store now, and whether the design has changes. It contains the design itself
+/// and its components, also while one of them is edited in place, after it was changed inside another design,
+/// or after it was removed. It is true only at the moment of the call. What closing the design would lose is
+/// another question, see `Utility::lostWith`.
 struct UnsavedWork {
     explicit UnsavedWork(Document* document);
 
     /// See `getSavableDocuments`. Unchanged documents are in these lists too, unless nothing is unsaved.
     std::vector<Document*> savable;
     Utility::UnsavableDocuments unsavable;
-    /// The documents whose changes are lost if the design is closed without saving. Components that have a
-    /// tab of their own, or that belong to another open design, keep their changes.
-    std::vector<Document*> lost;
+    /// The changed documents that belong to the design. While there are any, no other version may take its
+    /// place. Components that have a tab of their own, or that belong to another open design, aren't among
+    /// them.
+    std::vector<Document*> changed;
 
     /// Whether all that the user sees in the design is saved.
     bool isEmpty() const;

@@ -15,6 +15,7 @@
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -286,8 +287,8 @@ private:
         if (!closed.isCloud())
             return;
         // Hundreds of unchanged components may close together with their assembly. One later update is enough
-        // for all.
-        if (!closed.openedForReference() || closed.isDirty())
+        // for all. A changed design that stays open as a component also stays reserved.
+        if ((!closed.openedForReference() || closed.isDirty()) && !Utility::keepsChanges(*event.document()))
             update();
         // Other open designs may show the closed one. Its stored state is opened for them after this event.
         updateLater();

@@ -93,7 +93,8 @@ std::set<Ks::IString> openLatestInTabs(Ks::Document& design, Ks::Status& status)
     std::vector<Ks::StrongRef<Ks::Document>> outdated;
     for (Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(&design)) {
         if (hasTab(component) && Ks::EarlierVersions::isOutdated(*component) &&
-            Ks::UnsavedWork(component).lost.empty() && !Ks::DesignStates::get()->of(*component).isMissing() &&
+            Ks::UnsavedWork(component).changed.empty() &&
+            !Ks::DesignStates::get()->of(*component).isMissing() &&
             Ks::EarlierVersions::separateCopyOf(*component).empty())
             outdated.emplace_back(component);
     }
@@ -167,7 +168,7 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
         const auto item = Ks::LocalService::get()->item(
             copy == copies.end() ? Ks::ToHString(link->lineageId()) : copy->second);
         const bool isOfCopy =
-            item && copy != copies.end() && Ks::UnsavedWork(link->toDocument()).lost.empty();
+            item && copy != copies.end() && Ks::UnsavedWork(link->toDocument()).changed.empty();
         const Ks::IString component =
             isOfCopy ? Ks::ToIString(item->name) : Ks::DesignStates::get()->shownName(*link->toDocument());
         Ks::Status found;
@@ -190,7 +191,8 @@ bool showNewestComponents(Ks::Document& document, Ks::Status& status) {
     std::erase_if(newest, [&](const auto& link) {
         const auto now = document.linkMgr()->linkInfo(link->name());
         Ks::Document* const shown = now ? now->toDocument() : nullptr;
-        const bool isChanged = shown && shown != link->toDocument() && !Ks::UnsavedWork(shown).lost.empty();
+        const bool isChanged =
+            shown && shown != link->toDocument() && !Ks::UnsavedWork(shown).changed.empty();
         if (isChanged)
             done.insert(now->lineageId());
         return isChanged;

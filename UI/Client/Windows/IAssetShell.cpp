@@ -81,7 +81,7 @@ void IAssetShell::updateTab(const Ks::Document* document) {
     if (mark.empty() && handler->documentIsReadOnly())
         mark = L"Lock";
     tabs->tabIcon(tab, mark.empty() ? documentIcon(document) : ClientCommands::Resources::picture(mark));
-    tabs->tabDirty(tab, open->isDirty() || !Ks::UnsavedWork(open).lost.empty());
+    tabs->tabDirty(tab, open->isDirty() || !Ks::UnsavedWork(open).changed.empty());
     if (tab == tabs->currentIndex())
         window->updateTitle(documentName(document));
 }

@@ -555,7 +555,7 @@ TEST_F(Versions, ACancelledSaveOfAComponentIsSavedOrGivenUpWithItsAssembly) {
     run("Test.Answer \"Don't Save\"");
     run("KuClientCommands.CloseDocumentCmd");
     EXPECT_EQ(insertedBodies(open(frame)), 6);
-    EXPECT_TRUE(UnsavedWork(shown()).lost.empty());
+    EXPECT_TRUE(UnsavedWork(shown()).changed.empty());
 }
 
 TEST_F(Versions, AnOpenAssemblyCanSaveAComponentAgainWhoseUploadIsCancelled) {
@@ -1095,11 +1095,10 @@ TEST_F(Versions, SaveAsLatestOfAComponentAsksAboutAVersionThatCameWhileItsAssemb
              selectInserted();
              run("Commands.Start ReplaceComponentCommand path string::" + lineage);
          }},
-        {"closed with changes", [&] {
+        {"closed in a tab of its own", [&] {
              run(openIt + holder);
              Document* const assembly = shown();
-             addBody(open(lineage), L"Lug", 3);
-             shown()->close();
+             open(lineage)->close();
              activate(assembly);
          }}};
     for (const auto& [way, comes] : ways) {
@@ -1646,7 +1645,8 @@ TEST_F(Versions, UndoAndRedoNeverReplaceAComponentThatWasChangedInAnotherAssembl
     run("Commands.Start UndoCommand");
     changeElsewhere();
     EXPECT_NE(attempt("Commands.Start RedoCommand").code, 0);
-    EXPECT_FALSE(UnsavedWork(assembly).lost.empty()) << "closing the assembly must ask about these changes";
+    EXPECT_FALSE(UnsavedWork(assembly).changed.empty())
+        << "closing the assembly must ask about these changes";
 }
 
 TEST_F(Versions, AVersionSavedWithItsAssemblyIsInUseAsLongAsTheAssemblysHistoryShowsIt) {

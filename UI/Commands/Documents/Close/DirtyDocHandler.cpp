@@ -27,7 +27,8 @@ protected:
                 ordered.emplace_back(document);
         }
         for (const auto& document : ordered) {
-            if (UnsavedWork(document.get()).lost.empty() || Ku::Commands::Utils::isOnlyLookedAt(*document))
+            if (Utility::lostWith(document.get(), documents).empty() ||
+                Ku::Commands::Utils::isOnlyLookedAt(*document))
                 keepEnteredValues(*document);
         }
         // While the user is asked about one document, other documents may be closed or changed. So the next
@@ -35,13 +36,14 @@ protected:
         std::set<const Document*> givenUp;
         const auto needsQuestion = [&](const StrongRef<Document>& document) {
             return open->isValid(document.get()) && !document->openedForReference() &&
-                   !givenUp.contains(document.get()) && !UnsavedWork(document.get()).lost.empty();
+                   !givenUp.contains(document.get()) && !Utility::lostWith(document.get(), documents).empty();
         };
         for (;;) {
             const auto next = std::ranges::find_if(ordered, needsQuestion);
             if (next == ordered.end())
                 return done;
-            const auto answer = Ku::Commands::Utils::DocumentUtils::settleUnsavedWork(next->get(), name);
+            const auto answer =
+                Ku::Commands::Utils::DocumentUtils::settleUnsavedWork(next->get(), name, documents);
             if (answer == keepOpen || answer == saveFailed)
                 return keepOpen;
             if (answer == dontSave)

@@ -2,7 +2,6 @@
 
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Commands/CloseDocumentCommand.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
@@ -23,14 +22,29 @@ Ks::Document* takeNext(std::set<Ks::Document*>& documents) {
 }  // namespace
 
 bool GivenUpChanges::ask(std::set<Ks::Document*> documents, const Ks::IDocMgmtHandler::DocumentName& name) {
-    std::erase_if(documents, [this](const Ks::Document* document) { return contains(document); });
+    // If there are other changes too, the design is asked about again, since they may be lost with it.
+    std::erase_if(documents, [this](Ks::Document* document) {
+        if (documents_.empty())
+            return false;
+        std::vector<Ks::Document*> changed = Ks::Utility::getTopologicallySortedChildren(document);
+        changed.push_back(document);
+        std::erase_if(changed, std::not_fn(&Ks::Document::isDirty));
+        return areAll(changed);
+    });
     if (!Ks::IDocMgmtHandler::mayClose(documents, name))
         return false;
     for (Ks::Document* document : documents) {
-        if (Ks::DocumentMgr::get()->isValid(document) && !Ks::UnsavedWork(document).lost.empty())
-            add(document);
+        if (Ks::DocumentMgr::get()->isValid(document) && !document->openedForReference())
+            std::ranges::for_each(Ks::Utility::lostWith(document, documents),
+                                  [this](const Ks::Document* lost) { add(lost); });
     }
     return true;
+}
+
+bool GivenUpChanges::areAll(const std::vector<Ks::Document*>& changed) const {
+    return !changed.empty() && std::ranges::all_of(changed, [this](const Ks::Document* each) {
+        return documents_.contains(each->sessionWideID());
+    });
 }
 
 Ks::IDocMgmtHandler::EDocMgmtOpCode DocumentUtilities::closeDocument(Ks::Document* document,
@@ -67,7 +81,7 @@ bool DocumentUtilities::closeDocumentsWithUserActionIfNeeded(const std::set<Ks::
         // has it only while it is being closed. Otherwise the mark could get into its file, when an assembly
         // saves it as a component.
         const Ks::StrongRef<Ks::Document> document = next;
-        document->setCustomFlag(givenUpMark, givenUp.contains(next) ? "true" : "");
+        document->setCustomFlag(givenUpMark, givenUp.containsLossOf(next) ? "true" : "");
         const auto result = closeDocument(next, useGlobalManager);
         document->setCustomFlag(givenUpMark, {});
         if (result != Ks::IDocMgmtHandler::keepOpen)

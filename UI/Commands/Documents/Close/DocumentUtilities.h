@@ -1,10 +1,12 @@
 #pragma once
 
 #include "Platform/Data/Documents/DocMgmtHandler.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 
 namespace Ku::Commands {
 
-/// The designs whose changes the user has agreed to lose before an exit or a switch to another team.
+/// The designs whose changes the user has agreed to lose before an exit or a switch to another team. A
+/// component is among them by itself, since its changes are lost only with the last tab that shows it.
 class GivenUpChanges {
 public:
     /// Asks about the unsaved changes of documents that aren't in this list yet, and adds those that the user
@@ -13,11 +15,12 @@ public:
     /// for recovered and read-only designs, nor when components would lose changes too.
     bool ask(std::set<Ks::Document*> documents, const Ks::IDocMgmtHandler::DocumentName& name = {});
     void add(const Ks::Document* document) { documents_.insert(document->sessionWideID()); }
-    bool contains(const Ks::Document* document) const {
-        return documents_.contains(document->sessionWideID());
-    }
+    /// Whether the user has agreed to lose all that closes with this design now.
+    bool containsLossOf(Ks::Document* design) const { return areAll(Ks::Utility::lostWith(design)); }
 
 private:
+    bool areAll(const std::vector<Ks::Document*>& changed) const;
+
     std::set<std::uint32_t> documents_;
 };
 

@@ -450,7 +450,7 @@ bool isReadAgain(Ks::Document* open) {
     Ks::Status damage;
     if (open->isCloud() || !open->isOvertaken() || !Ks::DesignFile::read(open->path(), damage))
         return false;
-    if (Ks::UnsavedWork(open).lost.empty())
+    if (Ks::UnsavedWork(open).changed.empty())
         return true;
     MessageBox box;
     box.icon(MessageBox::warningIcon);
@@ -513,7 +513,7 @@ void describeVersion(Ks::Document* document) {
     document->isCloudTipVersion(Ks::EarlierVersions::isLatest(*document));
     const auto cached = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
     if (cached && !document->isCloudTipVersion() && Ks::EarlierVersions::isEarlier(*cached) &&
-        Ks::UnsavedWork(document).lost.empty())
+        Ks::UnsavedWork(document).changed.empty())
         Ks::OS::platformMakeReadOnly(Ks::toPath(document->path()));
 }
 

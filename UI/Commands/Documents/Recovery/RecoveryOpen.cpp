@@ -2,6 +2,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
@@ -308,11 +309,13 @@ bool mayReplace(Ks::Document* open, Ks::Status& status) {
     const int recover = box.addButton(localizedString("RecoveryDocumentButtonTitle", "Recover"));
     if (box.show() == recover) {
         // Saved work stays in the design's file, so there is nothing to ask about it.
+        const Ks::OperationContextSetter replacing(Ks::OperationContext::eReopeningDocument,
+                                                   L"Open a recovery copy in place of its design");
         Ku::Commands::GivenUpChanges saved;
-        if (std::ranges::all_of(Ks::UnsavedWork(open).lost, [](const Ks::Document* each) {
-                return Ks::CloudService::hasOnlySavedWork(*each);
-            }))
-            saved.add(open);
+        for (const Ks::Document* const each : Ks::Utility::lostWith(open)) {
+            if (Ks::CloudService::hasOnlySavedWork(*each))
+                saved.add(each);
+        }
         if (Ku::Commands::DocumentUtilities::closeDocumentsWithUserActionIfNeeded({open}, true, saved))
             return true;
     }

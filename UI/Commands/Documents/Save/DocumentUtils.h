@@ -82,8 +82,10 @@ public:
     /// isn't the usual one.
     static OpCode handleUnsavedDoc(Ks::Document* document, DocumentName name = {});
     /// Does the same, but returns `done` only if everything was saved, and `dontSave` if the user has given
-    /// up changes. The design must also stay open after `saveFailed`.
-    static OpCode settleUnsavedWork(Ks::Document* document, const DocumentName& name = {});
+    /// up changes. The design must also stay open after `saveFailed`. Asks only about what is lost if the
+    /// design closes together with the others.
+    static OpCode settleUnsavedWork(Ks::Document* document, const DocumentName& name = {},
+                                    const std::set<Ks::Document*>& together = {});
     /// The part of `handleUnsavedDoc` that asks and saves, without activating the design.
     static OpCode queryClosingDirtyDocument(Ks::Document* document, DocumentSession* session,
                                             const DocumentName& text = {});

@@ -212,7 +212,7 @@ Ks::IString whyFileIsNotSaved(const Ks::Document* document) {
                                shownName(document));
     const Ks::UnsavedWork work(const_cast<Ks::Document*>(document));
     const bool isOnlyOwn =
-        std::ranges::all_of(work.lost, [&](const Ks::Document* each) { return each == document; });
+        std::ranges::all_of(work.changed, [&](const Ks::Document* each) { return each == document; });
     if (document->isDirty() && isOnlyOwn)
         return localizedString("LocalFileNotSaved",
                                "<b>%1%</b> is a file on this computer. To keep your changes, use Save As, or "

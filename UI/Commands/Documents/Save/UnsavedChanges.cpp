@@ -234,7 +234,8 @@ void finishEditing(const Ks::Document* document) {
 /// Asks whether to save a changed design as a new one, since it can't be saved where it is. Also names the
 /// components that would lose changes with it.
 OpCode askAboutReadOnly(Ks::Document* document, const Documents& components,
-                        const Ks::Utility::UnsavableDocuments& unsavable) {
+                        const Ks::Utility::UnsavableDocuments& unsavable,
+                        const std::set<Ks::Document*>& together) {
     Ks::IString question = localizedString("ClosingDirtyReadOnlyDocument",
                                            "Do you want to save changes made to the %1% as a new document?",
                                            shownName(document));
@@ -255,7 +256,7 @@ OpCode askAboutReadOnly(Ks::Document* document, const Documents& components,
     const int saveAs = box.addButton(localizedString("SaveDirtyReadOnlyDocument", "Save As"), true);
     const int dontSave = box.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"));
     box.addButton(MessageBox::cancel);
-    const int answer = ask(box, dontSave, Ks::UnsavedWork(document).lost);
+    const int answer = ask(box, dontSave, Ks::Utility::lostWith(document, together));
     if (answer == dontSave) {
         Ks::CloudService::giveUpWhenClosed(*document);
         return OpCode::dontSave;
@@ -271,7 +272,7 @@ OpCode askAboutReadOnly(Ks::Document* document, const Documents& components,
         if (CommandMgr* manager = CommandMgr::getActiveCommandManager(-1))
             manager->executeCommand(document->isCloud() ? L"CyclonSaveAsCommand" : L"SaveDocumentAsCommand",
                                     context);
-        return Ks::UnsavedWork(document).lost.empty() ? OpCode::done : OpCode::keepOpen;
+        return Ks::Utility::lostWith(document, together).empty() ? OpCode::done : OpCode::keepOpen;
     });
 }
 
@@ -316,7 +317,8 @@ bool onlyAddsVersions(const Documents& savable) {
 
 /// Asks about the design's unsaved work and saves it, without activating the design. `done` means that all of
 /// it was saved, `dontSave` that the user has given up what wasn't.
-OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUtils::DocumentName& text) {
+OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUtils::DocumentName& text,
+              const std::set<Ks::Document*>& together) {
     const bool isTest = Ks::Test::TestMgr::testContext() && !Ks::TranscriptMgr::get()->willValidateUIAlerts();
     // "IsForceClose" marks a document whose changes the user has already agreed to lose.
     if (isTest || Ks::ApplicationOptions::isNoInteractiveUser() ||
@@ -328,7 +330,8 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
     const ChoicesOfOneSave choices;
     Ks::CloudService::forgetAnswer(*document);
     const Ks::UnsavedWork work(document);
-    const auto isLost = [&work](const Ks::Document* each) { return std::ranges::count(work.lost, each) > 0; };
+    const Documents lost = Ks::Utility::lostWith(document, together);
+    const auto isLost = [&lost](const Ks::Document* each) { return std::ranges::count(lost, each) > 0; };
     Documents losing = work.savable;
     std::erase_if(losing, std::not_fn(isLost));
     auto unsavable = work.unsavable;
@@ -341,7 +344,7 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
         // hasn't agreed to lose their changes.
         if (!checkNothingElseLeftOut(document, unsavable))
             return OpCode::keepOpen;
-        const auto left = Ks::UnsavedWork(document).lost;
+        const auto left = Ks::Utility::lostWith(document, together);
         const bool isAgreed = std::ranges::all_of(left, [&](const Ks::Document* each) {
             return std::ranges::any_of(unsavable, [each](const auto& known) { return known.first == each; });
         });
@@ -357,11 +360,11 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
         return whatIsLeft(save(document, session, true));
     }
     if (std::erase_if(unsavable, [document](const auto& each) { return each.first == document; }) > 0)
-        return askAboutReadOnly(document, losing, unsavable);
+        return askAboutReadOnly(document, losing, unsavable, together);
 
     const bool canSave = !losing.empty();
     MessageBox box;
-    const bool isSeveral = document->isOnDisk() && (work.lost.size() > 1 || !document->isDirty());
+    const bool isSeveral = document->isOnDisk() && (lost.size() > 1 || !document->isDirty());
     box.title(document->isRecoveredFile() && !isSeveral
                   ? localizedString("DeleteCrashRecoveryDocument", "Delete recovery document")
                   : localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
@@ -374,7 +377,7 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
     }
     const int dontSaveButton = box.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"));
     box.addButton(MessageBox::cancel, !canSave);
-    const int answer = ask(box, dontSaveButton, work.lost);
+    const int answer = ask(box, dontSaveButton, lost);
     if (answer == saveButton) {
         automatic(box.isChecked());
         if (!isConfigurationPending(document) && isInProject(document) &&
@@ -405,7 +408,7 @@ OpCode mayClose(OpCode result) {
 
 OpCode DocumentUtils::queryClosingDirtyDocument(Ks::Document* document, DocumentSession* session,
                                                 const DocumentName& text) {
-    return mayClose(settle(document, session, text));
+    return mayClose(settle(document, session, text, {}));
 }
 
 bool DocumentUtils::activateDocument(Ks::Document* document) {
@@ -428,12 +431,13 @@ bool DocumentUtils::activateDocument(Ks::Document* document) {
     return manager->executeCommand(L"CurrentlyOpenDocumentsCommand", context).isOk();
 }
 
-OpCode DocumentUtils::settleUnsavedWork(Ks::Document* document, const DocumentName& name) {
+OpCode DocumentUtils::settleUnsavedWork(Ks::Document* document, const DocumentName& name,
+                                        const std::set<Ks::Document*>& together) {
     // Shows the design that the question is about.
     const DocumentSession* session = SessionMgr::documentSession(document);
     if (session && SessionMgr::get(session->workspaceIndex())->activeDocumentSession() != session)
         activateDocument(document);
-    return settle(document, SessionMgr::documentSession(document), name);
+    return settle(document, SessionMgr::documentSession(document), name, together);
 }
 
 OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, DocumentName name) {

@@ -1507,7 +1507,7 @@ TEST_F(LinkedDesignsTest, ASaveChangesOnlyAssembliesThatStillContainTheDesign) {
     holder->activeAsset()->remove(root(holder)->instances().at(0));
     save(holder);
     addBody(pin, L"Cap", 3);
-    EXPECT_TRUE(UnsavedWork(holder).lost.empty());
+    EXPECT_TRUE(UnsavedWork(holder).changed.empty());
     save(pin);
     EXPECT_FALSE(holder->isDirty());
 }
@@ -1541,7 +1541,7 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceEvenIfItsChangesCannotBe
     Status status;
     EXPECT_TRUE(holder->save(status));
     waitForUploads();
-    EXPECT_FALSE(UnsavedWork(holder).lost.empty()) << "closing must ask about the rod";
+    EXPECT_FALSE(UnsavedWork(holder).changed.empty()) << "closing must ask about the rod";
     EXPECT_TRUE(service.usedBy(id).empty()) << "others would be told that a component is missing";
     EXPECT_TRUE(LinkMgr::readLinksFromDisk(holder->path()).empty());
 }
@@ -1579,7 +1579,7 @@ TEST_F(LinkedDesignsTest, ADeletedComponentThatIsInNoProjectNoLongerPreventsSavi
     EXPECT_FALSE(holder->save(status));
     holder->activeAsset()->remove(root(holder)->instances().at(0));
     save(holder);
-    EXPECT_TRUE(UnsavedWork(holder).lost.empty() && !pin->isDirty());
+    EXPECT_TRUE(UnsavedWork(holder).changed.empty() && !pin->isDirty());
 }
 
 TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
@@ -2067,7 +2067,7 @@ TEST_F(LinkedDesignsTest, AChangedPartIsKeptThoughAColleagueTakesItOutOfItsCompo
         << "the component still has unsaved changes, so closing must ask about them";
 }
 
-TEST_F(LinkedDesignsTest, ADesignTakesTheChangesThatWereMadeInsideItAlongWhenItIsClosed) {
+TEST_F(LinkedDesignsTest, ADesignLeavesTheChangesThatWereMadeInsideItToAnAssemblyThatShowsThem) {
     const HString whole = ToHString(design("Holder", {design("Hinge", {design("Pin")})})->lineageId());
     const HString hinge = item("Hinge", home).id;
     for (const bool isInside : {true, false}) {
@@ -2076,11 +2076,11 @@ TEST_F(LinkedDesignsTest, ADesignTakesTheChangesThatWereMadeInsideItAlongWhenItI
         Document* const inner = open(hinge);
         editInside(isInside ? inner : holder, isInside ? std::vector{0} : std::vector{0, 0});
         inner->close();
-        EXPECT_EQ(UnsavedWork(holder).isEmpty(), isInside);
+        EXPECT_FALSE(UnsavedWork(holder).isEmpty());
         const Comp::Component* const pin =
             root(holder)->instances().at(0)->targetComponent()->instances().at(0)->targetComponent();
         ASSERT_TRUE(pin);
-        EXPECT_EQ(pin->bodies().size(), isInside ? 1u : 2u);
+        EXPECT_EQ(pin->bodies().size(), 2u);
     }
 }
 
@@ -2311,7 +2311,7 @@ TEST_F(LinkedDesignsTest, AComponentThatCouldNotBeQueuedCanBeSavedAgainFromItsAs
     pin->path(path);
     EXPECT_TRUE(isOffered(L"CyclonSaveCommand"));
     save(holder);
-    EXPECT_TRUE(UnsavedWork(holder).lost.empty());
+    EXPECT_TRUE(UnsavedWork(holder).changed.empty());
     EXPECT_EQ(item("Pin", home).tipVersion, 2);
 }
 

@@ -1171,7 +1171,7 @@ TEST_P(RecoveryInPlace, IsOfferedBeforeTheEditing) {
     EXPECT_EQ(PartNumbers::of(*edited->document()) == L"P-2", answer == "Yes");
     EXPECT_TRUE(edited->document()->openedForReference());
     EIPMgr::get()->endEditInPlace(holder);
-    EXPECT_EQ(UnsavedWork(holder).lost.size(), answer == "Yes" ? 1u : 0u);
+    EXPECT_EQ(UnsavedWork(holder).changed.size(), answer == "Yes" ? 1u : 0u);
     save(holder);
     EXPECT_EQ(partNumber(service.item(pin)->tipVersionId()) == "P-2", answer == "Yes");
 }
@@ -1350,16 +1350,19 @@ TEST_F(Recovery, IsNotOfferedForAnAssemblyWhoseComponentIsUnchangedAgain) {
     EXPECT_TRUE(autoSave->getAllRecoverFiles().empty());
 }
 
-TEST_F(Recovery, ChangesInAComponentAreGivenUpWithTheRecoveredDesign) {
+TEST_F(Recovery, ChangesInAComponentAreGivenUpWithTheLastDesignThatShowsThem) {
     const HString other = crashInsideAssembly();
     run("AutoSave.Recovery");
     Document* const back = shown();
-    const Document* const meanwhile = open(other);
+    Document* const meanwhile = open(other);
     ASSERT_EQ(PartNumbers::of(*componentOf(meanwhile)), L"P-2");
     back->close();
     ASSERT_TRUE(componentOf(meanwhile) && componentOf(meanwhile)->isOpen());
-    EXPECT_NE(PartNumbers::of(*componentOf(meanwhile)), L"P-2");
+    EXPECT_EQ(PartNumbers::of(*componentOf(meanwhile)), L"P-2");
+    EXPECT_FALSE(fs::is_empty(folder));
+    meanwhile->close();
     EXPECT_TRUE(fs::is_empty(folder));
+    EXPECT_NE(PartNumbers::of(*componentOf(open(other))), L"P-2");
 }
 
 TEST_F(Recovery, TakesThePlaceOfAnOpenDesignAlsoWhereOthersShowIt) {

@@ -41,7 +41,9 @@ protected:
         Document* const edited = instance->targetComponent()->asset()->document();
         EIPMgr::get()->startEditInPlace(assembly, ObjectPath(instance), status);
         EXPECT_TRUE(status.isOk());
+        edited->transactionMgr()->start(L"Add Rod", L"AddRod");
         addBody(edited, L"Rod", 2);
+        edited->transactionMgr()->commit();
         if (ends)
             EIPMgr::get()->endEditInPlace(assembly);
         return edited;
@@ -146,6 +148,89 @@ TEST_F(UnsavedWorkTest, IsSavedOrStaysOpenWhateverClosesTheDesign) {
             }
         }
     }
+}
+
+TEST_F(UnsavedWorkTest, InAComponentIsAskedAboutOnceWhenItsLastTabCloses) {
+    struct Questions : Ku::MessageBoxEventSite {
+        Questions() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+        void messageBoxShown(Ku::MessageBoxEvent& event) override {
+            count += event.timing() == Event::before && event.box->text().find(L"discarded") != IString::npos;
+        }
+        int count = 0;
+    };
+    struct Tabs {
+        Document *arm, *machine, *hall;
+    };
+    const std::pair<const char*, std::function<void(const Tabs&)>> changes[] = {
+        {"in its own tab", [](const Tabs& tabs) { addBody(tabs.arm, L"Rod", 2); }},
+        {"in place", [](const Tabs& tabs) { changeInside(tabs.machine, true); }},
+        {"in place, and in another assembly, where that was undone",
+         [](const Tabs& tabs) {
+             changeInside(tabs.machine, true);
+             changeInside(tabs.hall, true);
+             run("Commands.Start UndoCommand");
+         }},
+    };
+    using Order = std::vector<Document * Tabs::*>;
+    const auto closeInOrder = [](const Order& order) {
+        return [order](const Tabs& tabs) {
+            for (Document* const Tabs::*const tab : order) {
+                EXPECT_EQ(root(tabs.arm)->bodies().size(), 2u) << "another tab has discarded the change";
+                activate(tabs.*tab);
+                attempt("KuClientCommands.CloseDocumentCmd");
+            }
+        };
+    };
+    const std::pair<const char*, std::function<void(const Tabs&)>> ends[] = {
+        {"its own tab last", closeInOrder({&Tabs::machine, &Tabs::hall, &Tabs::arm})},
+        {"Machine last", closeInOrder({&Tabs::arm, &Tabs::hall, &Tabs::machine})},
+        {"Hall last", closeInOrder({&Tabs::arm, &Tabs::machine, &Tabs::hall})},
+        {"Close All", [](const Tabs&) { attempt("KuCommands.CloseAllDocumentsCmd"); }},
+        {"exit", [](const Tabs&) { Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication(); }},
+    };
+    for (const auto& [where, change] : changes) {
+        for (const auto& [how, close] : ends) {
+            for (const wchar_t* const answer : {L"Save", L"Don't Save", L"Cancel"}) {
+                SCOPED_TRACE(HString("changed ") + where + ", " + how + ", " + ToHString(answer));
+                Tabs tabs{.arm = part()};
+                tabs.machine = assembly("Machine", tabs.arm);
+                tabs.hall = assembly("Hall", tabs.arm);
+                const StrongRef<Document> arm = tabs.arm;
+                const HString lineage = ToHString(arm->lineageId());
+                change(tabs);
+                const Questions questions;
+                Ku::ScriptedAnswers::get()->add(answer);
+                click({L"save", L"goOnButton", L"goOnButton"});
+                close(tabs);
+                Ku::ScriptedAnswers::get()->clear();
+                Ku::DialogScript::get()->clear();
+                EXPECT_EQ(questions.count, 1);
+                const bool isCancelled = IString(answer) == L"Cancel";
+                EXPECT_EQ(documents->documents() > 0, isCancelled);
+                EXPECT_EQ(isOpenAndUnsaved(lineage), isCancelled);
+                EXPECT_EQ(isStored(lineage), IString(answer) == L"Save");
+                closeAll();
+            }
+        }
+    }
+}
+
+TEST_F(UnsavedWorkTest, InAComponentCanBeUndoneAndRecoveredInATabThatStays) {
+    Document* const arm = part();
+    Document* const machine = assembly("Machine", arm);
+    changeInside(machine, true);
+    auto* const recovery = AutoSaveController::get();
+    EXPECT_TRUE(recovery->backUpAll());
+    const IString copy = recovery->getAutoSavedFile(arm);
+    activate(arm);
+    run("KuClientCommands.CloseDocumentCmd");
+    EXPECT_TRUE(std::filesystem::exists(toPath(copy))) << "the program could crash now";
+    EXPECT_EQ(recovery->getAutoSavedFile(arm), copy);
+    activate(machine);
+    EXPECT_EQ(root(arm)->bodies().size(), 2u);
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(root(arm)->bodies().size(), 1u);
+    EXPECT_TRUE(Utility::lostWith(machine).empty());
 }
 
 TEST_F(UnsavedWorkTest, OfARemovedComponentIsSavedWithTheDesignInsideWhichItWasMade) {
