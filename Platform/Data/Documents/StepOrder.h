@@ -23,6 +23,8 @@ bool isReachedFrom(const Document& design, const Transaction& step);
 Document* placeOfChanges(const Document& design);
 /// The lineage of that design, which may be closed after a crash. Empty if there is none.
 IString lineageOfPlace(const Document& design);
+/// Whether the user has made unsaved changes to the design in another tab than this one, also in its own.
+bool isChangedElsewhere(const Document& design, const Document& tab);
 /// Has to be called for a document that was opened with unsaved changes, since these have no steps. The user
 /// had made them inside the design with this lineage.
 void recoverPlace(const Document& design, const IString& lineage);

@@ -530,6 +530,14 @@ IString StepOrder::lineageOfPlace(const Document& design) {
     return place ? place->lineageId() : History::of(design.transactionMgr()).recoveredPlace();
 }
 
+bool StepOrder::isChangedElsewhere(const Document& design, const Document& tab) {
+    const History& history = History::of(design.transactionMgr());
+    return std::ranges::any_of(history.doneChanges(), [&](const auto& change) {
+        const auto& step = static_cast<const Step&>(*change->transaction());
+        return history.isUnsaved(step) && step.place.get() != &tab;
+    });
+}
+
 void StepOrder::recoverPlace(const Document& design, const IString& lineage) {
     History::of(design.transactionMgr()).recoveredPlace(lineage);
 }

@@ -48,13 +48,18 @@ Ks::IString saveTitle(const Ks::Document* document, bool asLatest) {
     return title.arg(Ks::toQString(document->displayName())).toStdWString();
 }
 
-/// Names the components that the user has changed in their own tabs, since he may not expect that a save of
-/// the assembly stores these changes too. Empty if there are none.
+/// Names the components that the user has changed in other tabs, or removed after he had changed them, since
+/// he may not expect that a save of the assembly stores these changes too. Empty if there are none.
 QString alsoSaved(Ks::Document* document, bool asLatest) {
+    const auto shown = Ks::Utility::getTopologicallySortedChildren(document, false);
+    const auto isExpected = [&](const Ks::Document& component) {
+        return std::ranges::count(shown, &component) > 0 &&
+               (component.openedForReference() ? !Ks::StepOrder::isChangedElsewhere(component, *document)
+                                               : Ks::StepOrder::placeOfChanges(component) == document);
+    };
     std::vector<const Ks::Document*> changed;
     for (const Ks::Document* const each : Ks::Utility::getSavableDocuments(document, asLatest)) {
-        if (each != document && each->isDirty() && !each->openedForReference() &&
-            Ks::StepOrder::placeOfChanges(*each) != document)
+        if (each != document && each->isDirty() && !isExpected(*each))
             changed.push_back(each);
     }
     if (changed.empty())

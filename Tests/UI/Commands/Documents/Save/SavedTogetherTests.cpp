@@ -1481,19 +1481,42 @@ TEST_F(SavedTogether, GivesItsNameToTheChosenVersionsAlsoInAReplay) {
     expectNames(2);
 }
 
-TEST_F(SavedTogether, TellsWhatElseIsSavedFromOtherTabs) {
-    addBody(pin, L"Rod", 2);
-    activate(top);
-    HString note;
-    Ku::DialogScript::get()->add(L"alsoSaved", [&] {
-        note = Ku::DialogScript::get()->current()->findChild<QLabel*>("alsoSaved")->text().toStdString();
-        return true;
-    });
-    run("Test.Dialog save click");
-    run("Commands.Start CyclonSaveCommand");
-    waitForUploads();
-    EXPECT_EQ(note, "This also saves your changes in: Pin");
-    EXPECT_EQ(service.item(pinId)->tipVersion, 2);
+TEST_F(SavedTogether, TellsWhatElseIsSaved) {
+    const auto add = [this] {
+        pin->transactionMgr()->start(L"Add Rod", L"AddRod");
+        addBody(pin, L"Rod", 2);
+        pin->transactionMgr()->commit();
+    };
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"in another tab", add},
+        {"in a tab that was closed",
+         [&] {
+             add();
+             pin->close();
+         }},
+        {"in place, and removed",
+         [&] {
+             changeInPlace(pin, false);
+             for (auto* const instance : root(top)->instances())
+                 top->activeAsset()->remove(instance);
+         }},
+    };
+    int version = 1;
+    for (const auto& [where, change] : changes) {
+        SCOPED_TRACE(where);
+        change();
+        activate(top);
+        HString note;
+        Ku::DialogScript::get()->add(L"alsoSaved", [&] {
+            note = Ku::DialogScript::get()->current()->findChild<QLabel*>("alsoSaved")->text().toStdString();
+            return true;
+        });
+        run("Test.Dialog save click");
+        run("Commands.Start CyclonSaveCommand");
+        waitForUploads();
+        EXPECT_EQ(note, "This also saves your changes in: Pin");
+        EXPECT_EQ(service.item(pinId)->tipVersion, ++version);
+    }
 }
 
 /// What the user and replays have changed before a replay saves "Top", and what becomes of "Pin".
