@@ -137,8 +137,8 @@ void keepShown(Change& change, const Version& version);
 /// For operations outside the service's class: runs `body` as one change, whose refusal becomes the status.
 Status makeChange(const std::function<void(Change&)>& body);
 
-/// What a user may do at a hub, project or folder. In an archived project, everybody is at most a reader;
-/// `evenArchived` returns the role without this limit.
+/// What a user may do at a hub, project or folder. In an archived project, and in all projects of a read-only
+/// hub, everybody is at most a reader; `evenArchived` returns the role without this limit.
 Role roleAt(Database& db, const HString& userId, const HString& placeId, bool evenArchived = false);
 
 /// The form in which names are stored: without blanks around them, and with "ä" as one character. Names of

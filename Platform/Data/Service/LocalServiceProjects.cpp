@@ -77,6 +77,16 @@ IString Change::missing(std::string_view table) {
                                 : text(found->second.first, found->second.second);
 }
 
+static bool isReadOnly(Database& db, const HString& hubId) {
+    return db.value<int>("SELECT 1 FROM hubs WHERE id = ? AND status = 'READ_ONLY'", hubId).has_value();
+}
+
+static void refuseReadOnly(Database& db, const HString& hubId) {
+    if (isReadOnly(db, hubId))
+        throw Refusal("NO_PERMISSION",
+                      text("ReadOnlyHub", "This team can only be read. Choose another team."));
+}
+
 Role Store::roleAt(Database& db, const HString& userId, const HString& placeId, bool evenArchived) {
     const auto member = [&](const HString& place) {
         return db
@@ -103,7 +113,8 @@ Role Store::roleAt(Database& db, const HString& userId, const HString& placeId, 
     const Role ofHub = member(project->hubId);
     if (project->isSample())
         return std::min(ofHub, Role::reader);
-    const Role most = project->archived && !evenArchived ? Role::reader : Role::administrator;
+    const bool isClosed = !evenArchived && (project->archived || isReadOnly(db, project->hubId));
+    const Role most = isClosed ? Role::reader : Role::administrator;
     // A person without a role in the team has none in its projects.
     if (ofHub == Role::none || ofHub == Role::administrator)
         return std::min(ofHub, most);
@@ -123,6 +134,8 @@ void Change::allow(const HString& placeId, Role role) {
         throw Refusal("NO_PERMISSION", text("ProjectArchived",
                                             "This project is archived and can only be read. "
                                             "Restore it, or choose another one."));
+    if (project)
+        refuseReadOnly(db, project->hubId);
     if (!project && isFolderId(placeId))
         throw Refusal("NO_PERMISSION", missing(folder ? "projects" : "folders"));
     throw Refusal("NO_PERMISSION",
@@ -325,11 +338,9 @@ static void refuseTakenName(Change& change, const Project& project) {
 Status LocalService::createProject(const HString& hubId, const HString& name, Project& created,
                                    const HString& kind) {
     return data_->change([&](Change& change) {
-        const Hub hub = change.need<Hub>(hubId);
+        change.need<Hub>(hubId);
         change.allow(hubId, Role::editor);
-        if (hub.status == "READ_ONLY")
-            throw Refusal("NO_PERMISSION",
-                          text("ReadOnlyHub", "This team can only be read. Choose another team."));
+        refuseReadOnly(change.db, hubId);
         Project project;
         project.id = newId();
         project.hubId = hubId;
@@ -393,6 +404,7 @@ Status LocalService::moveProject(const HString& id, const HString& hubId) {
         if (!isAdministrator())
             change.allow(id, Role::administrator);
         change.allow(hubId, Role::editor);
+        refuseReadOnly(change.db, hubId);
         const HString formerHub = std::exchange(project.hubId, hubId);
         project.name = freeName(project.name, [&](const HString& name) {
             return change.db

@@ -262,6 +262,22 @@ TEST_F(LocalServiceTest, AdministratorsOfAProjectArchiveAndRestoreItAndOnlyItsMe
     EXPECT_FALSE(service.project(project.id)->archived);
 }
 
+TEST_F(LocalServiceTest, AReadOnlyTeamKeepsItsDesignsAsTheyAreButCanGiveItsProjectsAway) {
+    const HString item = add("Bracket", "one").itemId;
+    Store::Hub team;
+    Store::Folder ignored;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    hub.status = "READ_ONLY";
+    ASSERT_TRUE(service.saveHub(hub).isOk());
+    for (const Status& status :
+         {service.createFolder(project.rootFolderId, "Folder", ignored), service.trashItem(item),
+          service.renameProject(project.id, "Other"), service.reserve(item, "")})
+        EXPECT_THAT(ToHString(status.toString()), testing::HasSubstr("This team can only be read"));
+    EXPECT_TRUE(service.moveProject(project.id, team.id).isOk());
+    EXPECT_TRUE(service.trashItem(item).isOk());
+    EXPECT_TRUE(service.moveProject(project.id, hub.id).matchingError("NO_PERMISSION"));
+}
+
 TEST_F(LocalServiceTest, OthersDoWhatTheirRoleAllows) {
     const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
     ASSERT_TRUE(service.saveUser(robin).isOk());
