@@ -1,6 +1,7 @@
 #include "UI/Commands/Dashboard/DashboardDrag.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Http.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "UI/Client/Canvas/DragDropEvents.h"
@@ -11,6 +12,7 @@
 #include "UI/Client/Support/Icons.h"
 #include "UI/Client/Windows/TopLevelWidget.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
+#include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -118,28 +120,39 @@ void DashboardDragDropEventSite::dragMove(DragDropEvent& event) {
 }
 
 void DashboardDragDropEventSite::drop(DragDropEvent& event) {
-    if (!isFromPanel(event))
-        return;
-    event.permitted = false;
-    for (const QByteArray& payload : event.mimeData->data(mimeType).split('\n'))
-        event.permitted |= handleDrop(Ks::JSONNode(payload.toStdString()));
+    if (isFromPanel(event))
+        event.permitted = handleDrop(event.mimeData->data(mimeType));
 }
 
-bool DashboardDragDropEventSite::handleDrop(const Ks::JSONNode& payload) {
-    const Ks::IString file = payload["extUrn"].asIString(payload["downloadPath"].asIString());
-    auto* const import = CommandDefinitionMgr::get()->findCommandDefinitionById(L"VeltraImportCommand");
-    if (file.empty() || !import)
+bool DashboardDragDropEventSite::handleDrop(const QByteArray& payloads) {
+    std::vector<CommandContext> imports;
+    for (const QByteArray& line : payloads.split('\n')) {
+        const Ks::JSONNode payload(line.toStdString());
+        const Ks::IString file = payload["extUrn"].asIString(payload["downloadPath"].asIString());
+        if (file.empty())
+            continue;
+        auto& context = imports.emplace_back(CommandContext::activeContext(CommandContext::programCode));
+        context.addArgument(UniqueString::find("DashboardImportFile"), file);
+        if (!payload.exists("extUrn"))
+            context.addArgument(CommandContext::pathArgumentName(), file);
+        if (payload.exists("projectId"))
+            context.addArgument(UniqueString::find("projectId"), payload["projectId"].asIString());
+    }
+    if (imports.empty())
         return false;
-    auto context = CommandContext::activeContext(CommandContext::programCode);
-    context.addArgument(UniqueString::find("DashboardImportFile"), file);
-    if (!payload.exists("extUrn"))
-        context.addArgument(CommandContext::pathArgumentName(), file);
-    if (payload.exists("projectId"))
-        context.addArgument(UniqueString::find("projectId"), payload["projectId"].asIString());
     CommandMgr::getActiveCommandManager(-1)->cancelAll(true);
-    // Postponed, since the user can't answer the import's messages before the drag has ended.
-    context.postponeToDeferQueue(true);
-    import->executeCommand(context);
+    // Postponed, since the user can't answer the import's messages before the drag has ended. All designs are
+    // inserted by one task, so that Undo waits until the last one is there. Between two of them, it would
+    // take back another one than the user sees, and the next design would leave nothing to redo.
+    Ks::Application::get()->tasks()->add(
+        [imports = std::move(imports)] {
+            const Ks::LongWork::Series downloads(localizedString("InsertingDesigns", "Inserting designs"));
+            for (const CommandContext& context : imports) {
+                if (!downloads.isCancelled())
+                    CommandDefinitionMgr::get()->executeCommand(L"VeltraImportCommand", context);
+            }
+        },
+        "Insert dropped designs");
     return true;
 }
 

@@ -27,7 +27,8 @@ public:
 
 private:
     DashboardDragDropEventSite();
-    static bool handleDrop(const Ks::JSONNode& payload);
+    /// `payloads` has the data of each dragged design in a line of its own.
+    static bool handleDrop(const QByteArray& payloads);
 
     bool dragInProgress = false;
 };

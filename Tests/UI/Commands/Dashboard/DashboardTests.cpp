@@ -180,6 +180,11 @@ TEST_F(Dashboard, ADropInsertsTheDesignOrSaysWhyNot) {
     waitUntil([&] { return instances().size() == 2; });
     EXPECT_DOUBLE_EQ(first->transform().origin().y, 5) << "the drop must not undo the running movement";
 
+    EXPECT_TRUE(drop(payload + "\n" + payload, qApp));
+    while (instances().size() == 2 && Application::get()->tasks()->executeOne()) {
+    }
+    EXPECT_EQ(instances().size(), 4u) << "Undo could take back the first of them before the second one comes";
+
     // A design that was saved offline exists only on this computer.
     goOnline(false);
     const Document* const lid = newDesign(L"Lid");
