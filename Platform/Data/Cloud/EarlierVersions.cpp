@@ -297,7 +297,9 @@ bool hasLaterWork(const HString& versionUrn) {
 }
 
 bool isEarlier(const CloudFile& file) {
-    return file.versionNumber < newestVersion(file.lineageUrn) || !file.isWorkingCopy();
+    // A save that waits for its upload becomes the newest version.
+    return !file.isWorkingCopy() || (file.versionNumber < newestVersion(file.lineageUrn) &&
+                                     CloudFileStore::get()->queuedFiles(file.localPath).empty());
 }
 
 bool isEarlier(const HString& versionUrn) {

@@ -793,6 +793,16 @@ TEST_F(SavedTogether, UpdateReferencesKeepsAComponentWhoseSaveAsTheLatestStillWa
     EXPECT_EQ(bodies(pinId), 3);
 }
 
+TEST_F(SavedTogether, ASaveAsTheLatestThatWaitsIsOpenedWithoutTheNumberOfAnEarlierVersion) {
+    run("Store.Colleague save Pin");
+    Tests::waitUntil([&] { return pin->isOvertaken(); });
+    run("KuCommands.WorkOffline 1");
+    run("Test.Answer \"Save As Latest\"");
+    changeInPlace(pin);
+    closeAll();
+    EXPECT_EQ(open(pinId)->displayName(), L"Pin");
+}
+
 TEST_F(SavedTogether, ACancelledSaveAsTheLatestPassesNoVersionsOfOthersLater) {
     run("Store.Colleague save Pin");
     Tests::waitUntil([&] { return pin->isOvertaken(); });
