@@ -202,10 +202,14 @@ ImportsTogether::~ImportsTogether() {
 }
 
 std::vector<std::pair<fs::path, Status>> ImportsTogether::queue() {
+    // The first files may arrive before the last ones are queued, so it is too late to cancel.
+    current_ = former_;
+    const LongWork::InSteps steps{IString()};
     std::vector<std::pair<fs::path, Status>> failed;
     for (const auto& [file, finish] : std::exchange(prepared_, {})) {
         if (const Status status = finish(true); status.isError())
             failed.emplace_back(file, status);
+        steps.goOn();
     }
     return failed;
 }

@@ -249,7 +249,8 @@ Status QueuedFiles::complete(const QueueItem& item) {
         status = FileUtil::flush(folder.parent_path());
     if (status.isError())
         discard(item);
-    SharedFiles::get()->separate(item.uploadPath);
+    else if (!isImport(item))
+        SharedFiles::get()->separate(item.uploadPath);
     return status;
 }
 

@@ -47,7 +47,9 @@ private:
             update(event.document());
     }
     void documentQueued(Ks::CloudFileStoreEvent& event) override {
-        update(Ks::DocumentMgr::get()->document(event.getFilePath()));
+        // Searching for the document takes long when a thousand files are queued at once.
+        if (Ks::CollaborationDataStore::get()->hasLineage(Ks::ToHString(event.getLineageUri())))
+            update(Ks::DocumentMgr::get()->document(event.getFilePath()));
     }
 
     static void update(const Ks::Document* document) {

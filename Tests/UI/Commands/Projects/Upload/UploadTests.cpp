@@ -22,6 +22,7 @@
 #include "UI/Commands/Projects/Upload/TranslationOptions.h"
 
 #include <QtCore/QMimeData>
+#include <QtCore/QTimer>
 #include <QtGui/QDropEvent>
 #include <QtTest/QTest>
 #include <QtWidgets/QApplication>
@@ -713,7 +714,12 @@ TEST_F(Upload, QueuesAllFilesOrNone) {
     CloudService::ImportsTogether together;
     import("b.txt");
     import("c.txt");
+    // After this time, long work paints the window as soon as it can.
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    bool isPainted = false;
+    QTimer::singleShot(0, [&] { isPainted = true; });
     EXPECT_TRUE(together.queue().empty());
+    EXPECT_TRUE(isPainted) << "a thousand files would freeze the window";
     waitForUploads();
     EXPECT_THAT(names(inbox.id), ElementsAre("b", "c"));
 }
