@@ -131,6 +131,13 @@ HString newId(std::int64_t time) {
         .toStdString();
 }
 
+/// Writes the record into the entry's folder, which still has its incomplete name.
+Status writeRecord(const QueueItem& item) {
+    const fs::path record = item.uploadPath.parent_path() / recordName;
+    std::ofstream file(record);
+    return file << toJSON(item).stringify(true) << std::flush ? Status() : FileUtil::failure(record, errno);
+}
+
 /// Stores the content of the saved file in the queue and flushes it, so that it survives a power failure.
 Status keepSaved(QueueItem& item) {
     const fs::path folder = item.uploadPath.parent_path();
@@ -141,7 +148,10 @@ Status keepSaved(QueueItem& item) {
         return status;
     if (const fs::path picture = pictureBeside(item.localPath); !picture.empty())
         shareFile(picture, folder / "thumbnail.png");
-    return FileUtil::writeFile(folder / recordName, toJSON(item).stringify(true));
+    status = writeRecord(item);
+    if (status.isOk())
+        status = FileUtil::flush(folder / recordName);
+    return status.isOk() ? FileUtil::flush(folder) : status;
 }
 
 /// Whether another program is writing the file: it has the file open for that, and has written within the
@@ -190,9 +200,8 @@ Status keepImport(const QueueItem& item) {
     const fs::path folder = item.uploadPath.parent_path();
     std::error_code error;
     fs::create_directory(folder, error);
-    std::ofstream record(folder / recordName);
-    if (!(record << toJSON(item).stringify(true) << std::flush))
-        return FileUtil::failure(folder, errno);
+    if (const Status written = writeRecord(item); written.isError())
+        return written;
     for (std::size_t i = 0; i < item.arguments["sources"].size(); ++i) {
         const fs::path content = contentOf(item, i);
         fs::create_directory(content.parent_path(), error);

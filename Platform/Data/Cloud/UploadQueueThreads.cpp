@@ -32,6 +32,7 @@
 #include <QtGui/QGuiApplication>
 #include <QtGui/QWindow>
 
+#include <fstream>
 #include <future>
 
 namespace fs = std::filesystem;
@@ -126,8 +127,13 @@ Store::NewVersion versionOf(const QueueItem& item) {
     const fs::path picture = item.uploadPath.parent_path() / "thumbnail.png";
     // The picture in the queue was drawn before the save. The saved design contains the new one.
     if (const HString drawn = isSavedDesign(item) ? DesignFile::readPreview(ToIString(item.uploadPath)) : "";
-        !drawn.empty())
-        FileUtil::writeFile(picture, drawn);
+        !drawn.empty()) {
+        // The file of the former picture can be shared. This one isn't flushed here, since the service
+        // flushes what it takes over.
+        fs::remove(picture, error);
+        if (!(std::ofstream(picture) << drawn << std::flush))
+            fs::remove(picture, error);
+    }
     if (fs::exists(picture, error))
         version.thumbnail = picture;
     version.references = QueuedFiles::references(item);

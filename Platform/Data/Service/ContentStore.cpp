@@ -35,9 +35,15 @@ public:
     const int handle;
 };
 
-int flush(const fs::path& path) {
-    const OpenFile file(path);
+int flush(const fs::path& folder) {
+    const OpenFile file(folder);
     return file && ::fsync(file.handle) == 0 ? 0 : errno;
+}
+
+/// Takes hardly any time for a file that was flushed before, even if it has got another link since.
+int flushContent(const fs::path& path) {
+    const OpenFile file(path);
+    return file && ::fdatasync(file.handle) == 0 ? 0 : errno;
 }
 
 /// Computes the hash of a file from the hashes of its blocks, so that all processors work on a large file. It
@@ -265,7 +271,7 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
     std::future<int> flushed =
         std::async(fs::file_size(incoming, ignored) > large ? std::launch::async | std::launch::deferred
                                                             : std::launch::deferred,
-                   [&] { return flush(incoming); });
+                   [&] { return flushContent(incoming); });
     if (const auto named = naming(incoming, nullptr); named.valid() && named.get().first.isOk())
         name = named.get().second;
     else
@@ -274,11 +280,11 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
         return status;
 
     const fs::path target = path(name);
+    bool isNewFolder = false;
     if (!fs::exists(target, ignored)) {
         if (const int code = flushed.get())
             return failure(target, code);
-        if (fs::create_directory(target.parent_path(), error))
-            flush(folder_);
+        isNewFolder = fs::create_directory(target.parent_path(), error);
         if (error)
             return failure(folder_, error.value());
         if (::link(incoming.c_str(), target.c_str()) != 0 && errno != EEXIST &&
@@ -288,8 +294,11 @@ Status ContentStore::add(const fs::path& file, bool share, HString& name) {
         const std::lock_guard lock(addedMutex_);
         added_.push_back(name);
     }
+    // Most file systems write both changes at once, so the second flush takes no time.
     if (const int code = flush(target.parent_path()))
         return failure(target, code);
+    if (isNewFolder)
+        flush(folder_);
     return {};
 }
 
