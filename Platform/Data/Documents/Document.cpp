@@ -19,6 +19,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
+#include "Platform/Data/Documents/SavedView.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/LocalServiceData.h"
 
@@ -141,6 +142,7 @@ void Document::clearChange() {
     dirty_ = false;
     for (const auto& asset : assets_)
         asset->clearChange();
+    SavedView::noteSaved(*this);
     tellDirty(wasDirty);
 }
 

@@ -24,6 +24,10 @@ public:
     SavedView(const SavedView&) = delete;
     SavedView& operator=(const SavedView&) = delete;
 
+    /// Has to be called whenever the document has no unsaved changes any more. The next change may have no
+    /// step that would find this out.
+    static void noteSaved(const Document& document);
+
 private:
     const StrongRef<Document> document_;
     /// What the user had hidden or activated, the newest first.

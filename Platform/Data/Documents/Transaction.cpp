@@ -144,6 +144,7 @@ public:
     void recoveredPlace(const IString& lineage) { recoveredPlace_ = lineage; }
     int viewSavedAt() const { return viewSavedAt_; }
     void viewSavedAt(int step) { viewSavedAt_ = step; }
+    int lastStep() const { return doneChanges().empty() ? 0 : doneChanges().back()->transaction()->id(); }
 
 private:
     /// Returns false if the last saved step was undone and then dropped, since the user has done another one.
@@ -154,7 +155,6 @@ private:
         };
         return *savedAt_ == 0 || contain(doneChanges()) || contain(undoneChanges());
     }
-    int lastStep() const { return doneChanges().empty() ? 0 : doneChanges().back()->transaction()->id(); }
 
     Document& document_;
     std::optional<int> savedAt_;
@@ -480,6 +480,11 @@ SavedView::~SavedView() {
         return;
     History::of(&manager).show({users_.rbegin(), users_.rend()});
     History::of(&manager).viewSavedAt(since_);
+}
+
+void SavedView::noteSaved(const Document& document) {
+    History& history = History::of(document.transactionMgr());
+    history.viewSavedAt(history.lastStep());
 }
 
 int StepOrder::last() {

@@ -669,14 +669,17 @@ TEST_F(CommentsPanel, ASaveForACommentContainsWhatTheUserHasEditedAfterHidingIt)
         {"hidden before a change without a step",
          {hide + lid, "Document.Rename Set"},
          "Full (active)\tLid on\tBolt on\tNut on\nOpen\tLid on\tBolt on\tNut on"},
+        {"saved before a change without a step",
+         {hide + lid, "Dashboard.SaveCmd Hidden", "Document.Rename Case"},
+         "Full (active)\tLid off\tBolt on\tNut on\nOpen\tLid on\tBolt on\tNut on"},
     };
     for (const auto& [what, lines, stored] : cases) {
         SCOPED_TRACE(what);
-        const int version = service.item(id)->tipVersion + 1;
+        const std::size_t comments = service.comments(id).size() + 1;
         for (const HString& line : lines)
             run(line);
         say("Comments.postText", R"({"comment": "Look inside"})");
-        waitUntil([&] { return service.item(id)->tipVersion == version; });
+        waitUntil([&] { return service.comments(id).size() == comments; });
         closeAll();
         kit = open(id);
         ASSERT_TRUE(kit);
