@@ -322,7 +322,13 @@ bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
     // Refused, since users without access to the other team could not open the new design. The user himself
     // may have lost this access while he was changing the design.
     if (!referencesInOtherTeams(document).empty()) {
-        const Ks::IString instead = L" " + Utils::useArchiveInstead();
+        // An archive can't contain a component that the user may no longer open if Save would keep his
+        // changes.
+        const bool canSave = document->isDirty() &&
+                             Ks::Utility::isDocumentSavable(document) == Ks::Utility::UnsavableReason::none;
+        const Ks::IString instead =
+            L" " + (canSave ? localizedString("SaveInstead", "To keep your changes, choose Save.")
+                            : Utils::useArchiveInstead());
         return refuse(
             localizedString("SaveAsDisabledCTXText",
                             "Save As is unavailable since the design contains external reference(s) "

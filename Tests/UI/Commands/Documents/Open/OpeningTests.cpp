@@ -920,6 +920,8 @@ TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
     Tests::clearCache();
     EXPECT_FALSE(saveElsewhere(open(holder)->path()));
     EXPECT_THAT(notices(), HasSubstr("from other team hubs"));
+    run("KuCommands.AddNamedViewCmd");
+    EXPECT_THAT(ToHString(attempt("Commands.Start CyclonSaveAsCommand").message), HasSubstr("choose Save."));
 
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     ASSERT_TRUE(service.moveProject(elsewhere.id, ownProject().hubId).isOk());
