@@ -14,7 +14,7 @@
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/GuardedServer.h"
-#include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/LocalServiceData.h"
 
 #include <QtCore/QRandomGenerator>
 
@@ -124,9 +124,17 @@ void tellOfConverted(const Item& item) {
                          "downloaded.")});
 }
 
-/// Tells the user about links that are no longer as he has decided.
-void tellOfChanges() {
-    IString names;
+/// A link that isn't as the user has decided last.
+struct ChangedLink {
+    HString decision;
+    PublicLink link;
+    Item item;
+};
+
+/// Tells the user about designs that nobody can download any more, since they were converted into configured
+/// ones. Returns the other changed links.
+std::vector<ChangedLink> tellOfConverted() {
+    std::vector<ChangedLink> others;
     for (const JSONRef& decision : readJSONFile(decisionsFile()).children()) {
         HString version;
         service().opensPublicLink(decision.name(), {}, version);
@@ -135,11 +143,52 @@ void tellOfChanges() {
         if (!link || !item || decisionOf(link) == decision.asHString())
             continue;
         if (item->subType == CloudFileUtility::ConfiguredDesignSubType &&
-            decisionOf(link) + " download" == decision.asHString())
+            decisionOf(link) + " download" == decision.asHString()) {
             tellOfConverted(*item);
-        else
-            names += (names.empty() ? L"" : L", ") + Strings::sanitizeName(ToIString(item->name));
-        remember(decision.name(), link);
+            remember(link->id, link);
+        } else {
+            others.push_back({decision.asHString(), *link, *item});
+        }
+    }
+    return others;
+}
+
+/// Gives a link the settings that the user has chosen last, as far as they keep visitors out. The service no
+/// longer has a password that he has set after the backup, so the link needs a new one.
+Status restrict(PublicLink& link, const HString& decision) {
+    const HString withPassword = "password ";
+    const bool isOff = decision == decisionOf({});
+    // A later password was set on another computer.
+    const bool lacksPassword =
+        decision.starts_with(withPassword) &&
+        (!link.passwordProtected ||
+         link.created < std::strtoll(decision.c_str() + withPassword.size(), nullptr, 10));
+    return makeChange([&](Store::Change& change) {
+        if (isOff || lacksPassword)
+            change.db.run("DELETE FROM linkPasswords WHERE version = ?", link.versionId);
+        if (isOff)
+            return change.db.run("DELETE FROM publicLinks WHERE version = ?", link.versionId);
+        if (lacksPassword) {
+            link.passwordProtected = true;
+            link.created = change.time;
+        }
+        link.downloadEnabled = link.downloadEnabled && decision.ends_with(" download");
+        change.db.save(link);
+    });
+}
+
+/// Called before visitors can come. A backup can have brought back links that the user has switched off or
+/// protected since.
+void applyDecisions() {
+    IString names;
+    for (auto& [decision, link, item] : tellOfConverted()) {
+        const Status status = restrict(link, decision);
+        names += (names.empty() ? L"" : L", ") + Strings::sanitizeName(ToIString(item.name));
+        // The next start tries it again.
+        if (status.isError())
+            names += L" (" + text("LinkStillActive", "still active") + L": " + status.toString() + L")";
+        else if (decision != decisionOf({}))
+            remember(link.id, link);
     }
     if (names.empty())
         return;
@@ -147,10 +196,13 @@ void tellOfChanges() {
         {.type = NotificationInfo::warning,
          .presentation = NotificationInfo::stickyToast,
          .id = L"RevivedLinks",
-         .heading = text("LinksRevivedTitle", "Public links are active again"),
-         .message = text("LinksRevived",
-                         "A backup has brought back links that you had switched off or changed since:") +
-                    L" " + names + L". " + text("LinksRevivedAdvice", "Check them with Share File Link.")});
+         .heading = text("LinksRevivedTitle", "Public links from a backup"),
+         .message =
+             text("LinksRevived", "A backup has brought back older settings of public links:") + L" " +
+             names + L". " +
+             text("LinksRevivedAdvice",
+                  "Links that you had switched off since are off again, and those whose password you had "
+                  "changed need a new one. Check them with Share File Link.")});
 }
 
 constexpr const char* removedMembers = "removed members";
@@ -198,7 +250,7 @@ private:
         // A design that is converted into a configured one passes its link on. The user has to know at once
         // that this ends its downloads.
         if (event.kind == LocalServiceEvent::publicLink && event.action == LocalServiceEvent::added)
-            tellOfChanges();
+            tellOfConverted();
         if (event.kind != LocalServiceEvent::member)
             return;
         if (event.action != LocalServiceEvent::removed)
@@ -546,8 +598,8 @@ void manage(const Request& request, Response& response) {
 void start(httplib::Server& service) {
     const HString path = "/shares/(?:api|v2/hubs/[-0-9a-z]*)/shares";
     service.Get(path, manage).Post(path, manage).Patch(path, manage).Delete(path, manage);
+    applyDecisions();
     Site::get().resume();
-    tellOfChanges();
     tellOfReturnedMembers();
 }
 

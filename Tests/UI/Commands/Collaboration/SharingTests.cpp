@@ -293,7 +293,7 @@ TEST_F(Sharing, SamplesCanBeSharedInAnAssembly) {
     EXPECT_FALSE(ask("createPublicLink", arm, "{}")["shared"].asBool());
 }
 
-TEST_F(Sharing, TheOwnerIsToldWhatABackupHasOpenedAgain) {
+TEST_F(Sharing, ABackupOpensNoLinkThatItsOwnerHasClosed) {
     namespace fs = std::filesystem;
     const fs::path data = PathInfo::userDataDirectory() / "service", backup = Tests::newFolder() / "service";
     const HString project = ownProject().id;
@@ -303,9 +303,11 @@ TEST_F(Sharing, TheOwnerIsToldWhatABackupHasOpenedAgain) {
     }
     Document* const frame = design("Frame");
     const HString url = ask("createPublicLink", bracket, "{}")["url"].asHString();
-    ask("createPublicLink", frame, "{}");
+    const HString frameUrl = ask("createPublicLink", frame, "{}")["url"].asHString();
     Document* const lid = design("Lid");
-    ask("createPublicLink", lid, R"({"passwordProtected": true, "password": "known to many"})");
+    const HString lidUrl =
+        ask("createPublicLink", lid, R"({"passwordProtected": true, "password": "known to many"})")["url"]
+            .asHString();
     const auto copy = [&](const fs::path& from, const fs::path& to) {
         ServiceServer::get()->stop();
         service.close();
@@ -320,8 +322,16 @@ TEST_F(Sharing, TheOwnerIsToldWhatABackupHasOpenedAgain) {
         ASSERT_TRUE(service.removeMember(project, name).isOk());
     ASSERT_TRUE(service.setMember(project, {"Bob", Store::Role::reader}).isOk());
     EXPECT_EQ(visit(url).getCode(), 404);
-    copy(backup, data);
-    EXPECT_EQ(visit(url).getCode(), 200);
+    for (const char* time : {"first", "second"}) {
+        SCOPED_TRACE(time);
+        copy(backup, data);
+        EXPECT_EQ(visit(url).getCode(), 404);
+        EXPECT_EQ(visit(frameUrl).getCode(), 200);
+        for (const char* password : {"known to many", "sesame"})
+            EXPECT_EQ(visit(lidUrl, password).getCode(), 403);
+        ask("updatePublicLink", lid, R"({"password": "open now"})");
+        EXPECT_EQ(visit(lidUrl, "open now").getCode(), 200);
+    }
     const auto told = [](const wchar_t* id) {
         for (const NotificationInfo& each : NotificationStore::get()->getNotifications()) {
             if (each.id == id)
