@@ -94,6 +94,20 @@ TEST_F(TransferWizard, MakesATeamSavesMovesAndRetries) {
     EXPECT_EQ(service.versions(bracket).at(0).description, "Automatic save before project transfer");
 }
 
+TEST_F(TransferWizard, LeavesNoArchivedProjectBehind) {
+    Store::Hub team;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    CloudBrowser::Browser::get()->switchHub(CloudBrowser::Browser::get()->getTenantByHubId(project.hubId));
+    ASSERT_TRUE(service.archiveProject(project.id).isOk());
+    start(std::make_unique<QTTransferProjectsWizard>(nullptr));
+    EXPECT_TRUE(button("Gearbox <b> (archived)").isChecked());
+    next("Transfer");
+    EXPECT_THAT(shownText(), HasSubstr("All projects have been successfully transferred"));
+    EXPECT_TRUE(Store::transferableProjects(project.hubId).empty());
+    EXPECT_EQ(service.project(project.id)->hubId, team.id);
+    EXPECT_TRUE(service.project(project.id)->archived);
+}
+
 TEST_F(TransferWizard, NamesThePeopleWhoWillLoseTheProjects) {
     Store::Hub team;
     ASSERT_TRUE(service.createHub("Team", "business", team).isOk());

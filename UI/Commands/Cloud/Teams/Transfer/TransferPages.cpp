@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/ProjectTransfers.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Widgets/WizardControls.h"
@@ -305,17 +306,23 @@ void QTTransferOnSidePanelPage::onPageActivated() {
 void QTTransferProjectsPage::loadProjects(const std::vector<HString>& required) {
     auto* const browser = Browser::get();
     std::vector<HString> ids = required;
-    for (const auto& group : browser->getGroupsFromTenant(browser->currentTenant())) {
-        if (std::ranges::count(ids, group->id()) == 0)
-            ids.push_back(group->id());
+    // Archived projects can be transferred too, and must not stay behind in a hub that ends.
+    for (const Ks::Store::Project& project : Ks::Store::transferableProjects(browser->currentHubId())) {
+        if (std::ranges::count(ids, project.id) == 0)
+            ids.push_back(project.id);
     }
     std::vector<ProjectInfo> projects;
     for (std::size_t i = 0; i < ids.size(); ++i) {
         const auto group = browser->getGroupByIdAsync(ids[i]);
-        if (group && group->permission(Ks::CloudBrowser::Actions::PROJECT_ADMIN_ACTION) &&
-            group->tenant() != transfer_->targetHub)
-            projects.push_back({group->id(), Ks::toQString(group->name()), i >= required.size(),
-                                required.empty() || i < required.size()});
+        if (!group || group->tenant() == transfer_->targetHub ||
+            Ks::LocalService::get()->role(ids[i], true) != Ks::Store::Role::administrator)
+            continue;
+        const QString name = Ks::toQString(group->name());
+        projects.push_back({group->id(),
+                            group->isArchived()
+                                ? localizedQString("transferProjectsPageArchived", "%1 (archived)").arg(name)
+                                : name,
+                            i >= required.size(), required.empty() || i < required.size()});
     }
     projectSelector_->setProjects(projects);
 }
