@@ -260,9 +260,12 @@ void LocalService::Data::openDatabase(const fs::path& databaseFile) {
                            .c_str());
     writer->script(
         "CREATE TABLE IF NOT EXISTS uses(item TEXT, user TEXT, since INTEGER, PRIMARY KEY(item, user));"
-        "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY);"
+        "CREATE TABLE IF NOT EXISTS locks(item TEXT PRIMARY KEY, user TEXT);"
         "CREATE TABLE IF NOT EXISTS deletions(id TEXT PRIMARY KEY, time INTEGER) WITHOUT ROWID;"
         "CREATE TABLE IF NOT EXISTS released(content TEXT PRIMARY KEY) WITHOUT ROWID;");
+    // Earlier program versions didn't store who has locked a file.
+    if (!writer->value<int>("SELECT 1 FROM pragma_table_info('locks') WHERE name = 'user'"))
+        writer->script("ALTER TABLE locks ADD COLUMN user TEXT;");
     // These indexes are for the lists of large folders, which are sorted by name and show milestones, for the
     // search in projects, and for noticing that the clock was set back.
     writer->script(

@@ -109,8 +109,8 @@ public:
     void noteDeletion(const HString& id) {
         db.run("INSERT OR REPLACE INTO deletions VALUES(?, ?)", id, time);
     }
-    /// Ends the user's reservations in a hub or project if the user can no longer edit there. Otherwise
-    /// nobody could save the reserved files.
+    /// Ends the user's reservations and locks in a hub or project if the user can no longer edit there.
+    /// Otherwise nobody could save these files.
     void endReservations(const HString& placeId, const HString& ofUser);
     /// Does the same for files that were moved to another place, for all users.
     void endReservations(const std::vector<Item>& moved);

@@ -176,19 +176,32 @@ void Change::allowWork(const HString& itemId) {
 }
 
 void Change::endReservations(const HString& placeId, const HString& ofUser) {
-    endReservations(db.all<Item>(
-        "WHERE id IN (SELECT item FROM reservations WHERE user = ?) AND project IN (SELECT id FROM projects "
-        "WHERE ? IN (id, hub))",
-        ofUser, placeId));
+    endReservations(
+        db.all<Item>("WHERE id IN (SELECT item FROM reservations WHERE user = ?1 UNION SELECT "
+                     "item FROM locks WHERE user = ?1 OR user IS NULL) AND project IN "
+                     "(SELECT id FROM projects WHERE ?2 IN (id, hub))",
+                     ofUser, placeId));
 }
 
 void Change::endReservations(const std::vector<Item>& moved) {
+    const auto end = [&](const char* table, LocalServiceEvent::Kind kind, const Item& item) {
+        const HString ofItem = HString(" FROM ") + table + " WHERE item = ?";
+        if (!db.value<int>("SELECT 1" + ofItem, item.id))
+            return;
+        auto holders = db.values<HString>("SELECT user" + ofItem + " AND user IS NOT NULL", item.id);
+        // Earlier program versions didn't store who has locked a file. It can be anybody else.
+        if (holders.empty())
+            holders = db.values<HString>("SELECT DISTINCT user FROM members WHERE user <> ?", userId);
+        if (std::ranges::any_of(holders, [&](const HString& holder) {
+                return roleAt(db, holder, item.folderId) >= Role::editor;
+            }))
+            return;
+        db.run("DELETE" + ofItem, item.id);
+        announce(kind, LocalServiceEvent::removed, item.id, item.folderId);
+    };
     for (const Item& item : moved) {
-        const auto held = db.one<Reservation>("WHERE item = ?", item.id);
-        if (!held || roleAt(db, held->userId, item.folderId) >= Role::editor)
-            continue;
-        db.run("DELETE FROM reservations WHERE item = ?", item.id);
-        announce(LocalServiceEvent::reservation, LocalServiceEvent::removed, item.id, item.folderId);
+        end("reservations", LocalServiceEvent::reservation, item);
+        end("locks", LocalServiceEvent::lock, item);
     }
 }
 
@@ -259,7 +272,7 @@ Status LocalService::lock(const HString& itemId, bool locked) {
         change.allow(item.folderId, Role::editor);
         if (locked) {
             change.allowWork(itemId);
-            change.db.run("INSERT INTO locks VALUES(?)", itemId);
+            change.db.run("INSERT INTO locks VALUES(?, ?)", itemId, change.userId);
         } else {
             change.db.run("DELETE FROM locks WHERE item = ?", itemId);
         }

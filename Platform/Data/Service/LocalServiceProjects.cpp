@@ -420,7 +420,9 @@ Status LocalService::moveProject(const HString& id, const HString& hubId) {
                           Role::administrator);
         change.db.run("UPDATE invitations SET hub = ? WHERE project = ? AND status = 'PENDING'", hubId, id);
         change.endReservations(
-            change.db.all<Item>("WHERE project = ? AND id IN (SELECT item FROM reservations)", id));
+            change.db.all<Item>("WHERE project = ? AND id IN (SELECT item FROM reservations UNION SELECT "
+                                "item FROM locks)",
+                                id));
         change.announce(LocalServiceEvent::project, LocalServiceEvent::removed, id, formerHub);
         change.announce(LocalServiceEvent::project, LocalServiceEvent::added, id, hubId);
     });

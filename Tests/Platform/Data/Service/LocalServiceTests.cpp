@@ -365,6 +365,40 @@ TEST_F(LocalServiceTest, AFolderIsMovedAndDeletedOnlyByWhoMayChangeAllInsideIt) 
     }
 }
 
+TEST_F(LocalServiceTest, ALockEndsWhenItsUserCanNoLongerEdit) {
+    const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
+    ASSERT_TRUE(service.saveUser(robin).isOk());
+    const HString item = add("Bracket", "one").itemId;
+    for (const char* how : {"dismissed", "dismissed after an update of the program", "left behind"}) {
+        SCOPED_TRACE(how);
+        for (const HString& place : {hub.id, project.id})
+            ASSERT_TRUE(service.setMember(place, {robin.id, Store::Role::editor}).isOk());
+        {
+            const LocalServiceActor actor(robin.id);
+            ASSERT_TRUE(service.lock(item, true).isOk());
+        }
+        if (how != HString("dismissed")) {
+            service.close();
+            // Earlier program versions had no such column.
+            if (how != HString("left behind"))
+                Store::Database(folder / "service.db", false).script("ALTER TABLE locks DROP COLUMN user");
+            ASSERT_TRUE(service.open(folder).isOk());
+        }
+        ASSERT_TRUE(service.setMember(hub.id, {robin.id, Store::Role::reader}).isOk());
+        EXPECT_TRUE(service.isLocked(item)) << "she can still edit in the project";
+        Store::Hub other;
+        if (how == HString("left behind")) {
+            ASSERT_TRUE(service.createHub("Other", "business", other).isOk());
+            ASSERT_TRUE(service.moveProject(project.id, other.id).isOk());
+        } else {
+            ASSERT_TRUE(service.removeMember(hub.id, robin.id).isOk());
+        }
+        EXPECT_FALSE(service.isLocked(item));
+        EXPECT_TRUE(service.trashItem(item).isOk());
+        ASSERT_TRUE(service.trashItem(item, false).isOk());
+    }
+}
+
 TEST_F(LocalServiceTest, ADismissedPersonComesBackOnlyWithANewInvitation) {
     const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
     ASSERT_TRUE(service.saveUser(robin).isOk());
