@@ -19,6 +19,8 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/ContentStore.h"
+#include "Platform/Data/Session/Accounts.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
 
 #include <boost/format.hpp>
@@ -266,13 +268,29 @@ static bool markOffered(const fs::path& file) {
     return true;
 }
 
+/// The accounts that `formerAccounts` returns while `user` is signed in.
+static struct {
+    HString user;
+    std::set<HString> accounts;
+} former;
+
+std::set<HString> formerAccounts() {
+    IString user;
+    const bool isSignedIn = BaseAuth::globalInstance()->getUserId(user);
+    return isSignedIn && ToHString(user) == former.user ? former.accounts : std::set<HString>();
+}
+
 void offerFilesOfFormerAccounts(const HString& user) {
+    former = {user, {}};
+    Accounts::get()->rememberOwner();
     const IString loss = ToIString(Store::newId());
     std::set<IString> names;
     for (const fs::path& uploads : folderEntries(PathInfo::uploadsDirectory())) {
         const HString account = uploads.filename();
         if (account == user || service().user(account) || service().localUserId().empty())
             continue;
+        if (!Accounts::get()->isOfOther(account))
+            former.accounts.insert(account);
         FileCache cache;
         cache.open(PathInfo::cloudCacheDirectory() / account);
         const auto offer = [&](const CloudFile& cached, const fs::path& file) {

@@ -25,6 +25,9 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads);
 /// copies of the designs that accounts which the service doesn't know have on this computer. Their own files
 /// stay, since their projects may be put back.
 void offerFilesOfFormerAccounts(const HString& user);
+/// Returns those of these accounts whose unsaved work is offered to the signed-in user. It isn't if they
+/// belong to somebody else.
+std::set<HString> formerAccounts();
 
 /// Returns the version that the work in a file is based on. This is `versionUrn`, unless the service has lost
 /// that version. Then it is the newest version that is older than the file. If the clock was set back, all

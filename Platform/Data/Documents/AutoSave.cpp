@@ -16,6 +16,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -160,10 +161,13 @@ fs::path recoveryFolderOfUser() {
                : folder;
 }
 
-/// Returns the folders with the user's own copies, and with those of work without a signed-in user, which are
-/// offered to the next user who signs in.
+/// Returns the folders with the user's own copies, also from his former accounts, and with those of work
+/// without a signed-in user, which are offered to the next user who signs in.
 std::set<fs::path> recoveryFolders() {
-    return {recoveryFolderOfUser(), PathInfo::crashRecoveryDirectory() / ""};
+    std::set<fs::path> folders{recoveryFolderOfUser(), PathInfo::crashRecoveryDirectory() / ""};
+    for (const HString& account : CloudService::formerAccounts())
+        folders.insert(PathInfo::crashRecoveryDirectory() / account);
+    return folders;
 }
 
 std::vector<Record> allRecords() {

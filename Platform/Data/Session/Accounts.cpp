@@ -162,6 +162,24 @@ std::optional<Store::User> Accounts::projectOwner() const {
     return user && !user->email.ends_with(guessedDomain) ? user : std::nullopt;
 }
 
+void Accounts::rememberOwner() {
+    const auto owner = projectOwner();
+    std::lock_guard lock(mutex_);
+    const JSONNode accounts = readJSONFile(accountsFile());
+    if (!owner || accounts["addresses"][owner->id].asHString() == owner->email)
+        return;
+    accounts["addresses"][owner->id] = owner->email;
+    if (const Status status = writeProtected(accountsFile(), accounts); status.isError())
+        appLog(LogType::warning, status.toString());
+}
+
+bool Accounts::isOfOther(const HString& userId) const {
+    const auto owner = projectOwner();
+    std::lock_guard lock(mutex_);
+    const IString address = readJSONFile(accountsFile())["addresses"][userId].asIString();
+    return owner && !address.empty() && !Strings::equalIgnoringCase(address, ToIString(owner->email));
+}
+
 Status Accounts::restoreOwner() const {
     const auto known = projectOwner() ? std::nullopt : owner();
     return known && !known->firstName.empty() && known->id == LocalService::get()->localUserId()

@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/ContentStore.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/Damage.h"
@@ -541,6 +542,52 @@ TEST_F(Copies, AreAllKeptWhateverIsPutBackAndHow) {
     auth->logOut();
     putBack(newest);
     auth->login(false);
+}
+
+TEST_F(Copies, OfUnsavedWorkStayWithTheirPersonWhenTheProjectsOfAnotherComputerComeHere) {
+    const Ks::Store::User usual = *service.user(service.localUserId());
+    const auto signInAs = [&](const HString& email) {
+        Ks::Store::User user = *service.user(service.localUserId());
+        user.email = email;
+        ASSERT_TRUE(service.saveUser(user).isOk());
+        Ks::BaseAuth::globalInstance()->logOut();
+        Ks::BaseAuth::globalInstance()->login(false);
+        Ks::OptionMgr::get()->userFolderId(user.id);
+    };
+    signInAs("ann@example.com");
+    save("one");
+    const fs::path own = backUp(), another = Tests::newFolder() / "service",
+                   somebody = Ks::PathInfo::uploadsDirectory() / "somebody";
+    change("unsaved");
+    auto* const controller = Ks::AutoSaveController::get();
+    ASSERT_TRUE(controller->forceCrashRecoveryBackup(document));
+    controller->remoteTermination(true);
+    closeAll();
+    controller->remoteTermination(false);
+
+    auto* const auth = Ks::BaseAuth::globalInstance();
+    auth->logOut();
+    service.close();
+    // Without this folder, the new projects would get the account of the former ones.
+    fs::create_directories(somebody);
+    ASSERT_TRUE(service.open(another).isOk());
+    fs::remove(somebody);
+    service.close();
+    for (const HString email : {"bob@example.com", "ann@example.com"}) {
+        putBack(another);
+        signInAs(email);
+        const auto copies = recoveryCopies();
+        EXPECT_EQ(std::ranges::any_of(copies, [](const auto& copy) { return noteOf(copy) == "unsaved"; }),
+                  email == "ann@example.com")
+            << email;
+        closeAll();
+        auth->logOut();
+    }
+    putBack(own);
+    auth->login(false);
+    Ks::OptionMgr::get()->userFolderId({});
+    EXPECT_EQ(recoveryCopies().size(), 1u);
+    EXPECT_TRUE(service.saveUser(usual).isOk());
 }
 
 TEST_F(Copies, RandomDamageEndsInTheDesignOrAMessageThatNamesIt) {

@@ -104,8 +104,9 @@ void fetchInserted(const Ks::IString& recoveryFile) {
     }
 }
 
+/// Whether this is a cached file, also one of a former account.
 bool isInCache(const Ks::IString& path) {
-    return Ks::FileUtil::isBelow(Ks::toPath(path), Ks::CloudService::CloudFileStore::get()->cacheDirectory());
+    return Ks::FileUtil::isBelow(Ks::toPath(path), Ks::PathInfo::cloudCacheDirectory());
 }
 
 /// Returns the recovery copy of this file, or else of another version of the same design. A file that was
