@@ -1161,8 +1161,8 @@ def recover(w, end=None):
     # whose upload was cancelled remains.
     together = {each.changed_in for each in changed}
     for design in changed[:]:
-        if (design.changed_in or (tabs and design not in tabs) or design in together
-                or any(design.contains(each) for each in changed) or not design.is_last_save_stored):
+        if (design.changed_in or design in together or any(design.contains(each) for each in changed)
+                or not design.is_last_save_stored):
             continue
         answer = w.random.choice(["No", "Delete", "", "Open", "Open", "Open"])
         if answer != "Open" and not put_off(w, design, answer):

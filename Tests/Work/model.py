@@ -289,16 +289,15 @@ class World:
         """Whether the user still works on this design, or on one that belongs to it."""
         return design.changed or any(each.changed for each in self.depend_on(design))
 
-    def kept_by(self, tab):
-        """The designs that keep their changes while this tab is open: those that it shows, and removed ones that were
-        changed in it. A configured design shows its changes only in its own tab."""
-        removed = {each for each in tab.within(removed=True) if each.changed_in == tab}
-        return {tab} | {each for each in tab.within() | removed if not each.is_configured}
-
-    def unsaved(self, design):
-        """The designs that lose changes if this tab closes. Other tabs keep the changes that they show."""
-        kept = set().union(*(self.kept_by(tab) for tab in self.tabs if tab != design))
-        return [each for each in {design} | design.within(removed=True) if each.changed and each not in kept]
+    def unsaved(self, tab):
+        """The designs that lose changes if this tab closes. One that was also changed in place in another tab stays there
+        as it is."""
+        def is_kept(design):
+            since = design.versions[-1].time if design.versions else 0
+            places = {design.changed_in} | {step.tab for step in design.done if step.number > since}
+            return any(other in places and design in other.within(removed=True)
+                       for other in self.tabs if other not in (tab, design))
+        return [each for each in {tab} | self.depend_on(tab) if each.changed and not is_kept(each)]
 
     def saved_with(self, design):
         """This design and those in it. Configured designs are saved only by themselves."""

@@ -250,8 +250,9 @@ std::vector<Document*> lostWith(Document* design, const std::set<Document*>& tog
             closing.push_back(open);
         } else if (!open->isNoUI() && !open->managedByCommand()) {
             // Designs without a tab can close without a question, so they keep nothing for the user.
-            const std::vector<Document*> saved = componentsToSave(open);
-            kept.insert(saved.begin(), saved.end());
+            std::ranges::copy_if(
+                componentsToSave(open), std::inserter(kept, kept.end()),
+                [open](const Document* each) { return StepOrder::isChangedInside(*each, *open); });
         }
     }
     // The latest version takes the place of the design in all tabs.

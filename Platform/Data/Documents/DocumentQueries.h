@@ -52,9 +52,9 @@ Document* topLevelOf(Document* document, bool withRemoved = true);
 /// Whether a changed design stays open with its changes when its tab closes, as a component of others. Also
 /// tells this while events announce that it was closed.
 bool keepsChanges(Document& design);
-/// What the user loses with this design if its tab and those in `together` close without saving. A change
-/// stays while another tab shows it and would save it, also if it was made in one that closes. Each change is
-/// lost with one of the tabs only, so that the user is asked about it once.
+/// What the user loses with this design if its tab and those in `together` close without saving. A component
+/// that he has also changed by editing it in place in another tab stays there as it is. Each change is lost
+/// with one of the tabs only, so that the user is asked about it once.
 std::vector<Document*> lostWith(Document* design, const std::set<Document*>& together = {});
 
 /// The document that a text command uses when it names none. `error` says why there is none.

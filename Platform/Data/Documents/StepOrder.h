@@ -18,6 +18,8 @@ Document& documentOf(const Transaction& step);
 /// Whether the user has made this step in the design's tab, also by editing a component in place. Steps
 /// before the last `end` don't count.
 bool isReachedFrom(const Document& design, const Transaction& step);
+/// Whether the design has unsaved changes that the user has made by editing it in place inside the other one.
+bool isChangedInside(const Document& design, const Document& other);
 /// The open design that shows this one, and inside which the user has made unsaved changes to it by editing
 /// it in place. Null if there is none.
 Document* placeOfChanges(const Document& design);

@@ -504,8 +504,7 @@ bool StepOrder::isReachedFrom(const Document& design, const Transaction& step) {
     return known.place.get() == &design || (&documentOf(step) == &design && !known.isEnded);
 }
 
-/// Whether the design has unsaved changes that the user has made by editing it in place inside the other one.
-static bool isChangedInside(const Document& design, const Document& other) {
+bool StepOrder::isChangedInside(const Document& design, const Document& other) {
     const History& history = History::of(design.transactionMgr());
     const auto hasStep = [&](const Changes& steps, bool isUnsaved) {
         return std::ranges::any_of(steps, [&](const auto& change) {

@@ -1095,10 +1095,11 @@ TEST_F(Versions, SaveAsLatestOfAComponentAsksAboutAVersionThatCameWhileItsAssemb
              selectInserted();
              run("Commands.Start ReplaceComponentCommand path string::" + lineage);
          }},
-        {"closed in a tab of its own", [&] {
+        {"closed with changes", [&] {
              run(openIt + holder);
              Document* const assembly = shown();
-             open(lineage)->close();
+             addBody(open(lineage), L"Lug", 3);
+             shown()->close();
              activate(assembly);
          }}};
     for (const auto& [way, comes] : ways) {

@@ -2067,7 +2067,7 @@ TEST_F(LinkedDesignsTest, AChangedPartIsKeptThoughAColleagueTakesItOutOfItsCompo
         << "the component still has unsaved changes, so closing must ask about them";
 }
 
-TEST_F(LinkedDesignsTest, ADesignLeavesTheChangesThatWereMadeInsideItToAnAssemblyThatShowsThem) {
+TEST_F(LinkedDesignsTest, ADesignTakesTheChangesThatWereMadeInsideItAlongWhenItIsClosed) {
     const HString whole = ToHString(design("Holder", {design("Hinge", {design("Pin")})})->lineageId());
     const HString hinge = item("Hinge", home).id;
     for (const bool isInside : {true, false}) {
@@ -2076,11 +2076,11 @@ TEST_F(LinkedDesignsTest, ADesignLeavesTheChangesThatWereMadeInsideItToAnAssembl
         Document* const inner = open(hinge);
         editInside(isInside ? inner : holder, isInside ? std::vector{0} : std::vector{0, 0});
         inner->close();
-        EXPECT_FALSE(UnsavedWork(holder).isEmpty());
+        EXPECT_EQ(UnsavedWork(holder).isEmpty(), isInside);
         const Comp::Component* const pin =
             root(holder)->instances().at(0)->targetComponent()->instances().at(0)->targetComponent();
         ASSERT_TRUE(pin);
-        EXPECT_EQ(pin->bodies().size(), 2u);
+        EXPECT_EQ(pin->bodies().size(), isInside ? 1u : 2u);
     }
 }
 

@@ -1350,19 +1350,16 @@ TEST_F(Recovery, IsNotOfferedForAnAssemblyWhoseComponentIsUnchangedAgain) {
     EXPECT_TRUE(autoSave->getAllRecoverFiles().empty());
 }
 
-TEST_F(Recovery, ChangesInAComponentAreGivenUpWithTheLastDesignThatShowsThem) {
+TEST_F(Recovery, ChangesInAComponentAreGivenUpWithTheRecoveredDesign) {
     const HString other = crashInsideAssembly();
     run("AutoSave.Recovery");
     Document* const back = shown();
-    Document* const meanwhile = open(other);
+    const Document* const meanwhile = open(other);
     ASSERT_EQ(PartNumbers::of(*componentOf(meanwhile)), L"P-2");
     back->close();
     ASSERT_TRUE(componentOf(meanwhile) && componentOf(meanwhile)->isOpen());
-    EXPECT_EQ(PartNumbers::of(*componentOf(meanwhile)), L"P-2");
-    EXPECT_FALSE(fs::is_empty(folder));
-    meanwhile->close();
+    EXPECT_NE(PartNumbers::of(*componentOf(meanwhile)), L"P-2");
     EXPECT_TRUE(fs::is_empty(folder));
-    EXPECT_NE(PartNumbers::of(*componentOf(open(other))), L"P-2");
 }
 
 TEST_F(Recovery, TakesThePlaceOfAnOpenDesignAlsoWhereOthersShowIt) {

@@ -150,14 +150,14 @@ TEST_F(UnsavedWorkTest, IsSavedOrStaysOpenWhateverClosesTheDesign) {
     }
 }
 
-TEST_F(UnsavedWorkTest, InAComponentIsAskedAboutOnceWhenItsLastTabCloses) {
+TEST_F(UnsavedWorkTest, InAComponentIsAskedAboutOnceWhenTheTabClosesInWhichItWasMade) {
     struct Questions : Ku::MessageBoxEventSite {
         Questions() { Ku::MessageBoxEventSource::get()->subscribe(this); }
         void messageBoxShown(Ku::MessageBoxEvent& event) override {
             count += event.timing() == Event::before && event.box->text().find(L"discarded") != IString::npos;
         }
         int count = 0;
-    };
+    } questions;
     struct Tabs {
         Document *arm, *machine, *hall;
     };
@@ -172,10 +172,11 @@ TEST_F(UnsavedWorkTest, InAComponentIsAskedAboutOnceWhenItsLastTabCloses) {
          }},
     };
     using Order = std::vector<Document * Tabs::*>;
-    const auto closeInOrder = [](const Order& order) {
-        return [order](const Tabs& tabs) {
+    const auto closeInOrder = [&questions](const Order& order) {
+        return [&questions, order](const Tabs& tabs) {
             for (Document* const Tabs::*const tab : order) {
-                EXPECT_EQ(root(tabs.arm)->bodies().size(), 2u) << "another tab has discarded the change";
+                if (questions.count == 0)
+                    EXPECT_EQ(root(tabs.arm)->bodies().size(), 2u) << "another tab has discarded the change";
                 activate(tabs.*tab);
                 attempt("KuClientCommands.CloseDocumentCmd");
             }
@@ -198,7 +199,7 @@ TEST_F(UnsavedWorkTest, InAComponentIsAskedAboutOnceWhenItsLastTabCloses) {
                 const StrongRef<Document> arm = tabs.arm;
                 const HString lineage = ToHString(arm->lineageId());
                 change(tabs);
-                const Questions questions;
+                questions.count = 0;
                 Ku::ScriptedAnswers::get()->add(answer);
                 click({L"save", L"goOnButton", L"goOnButton"});
                 close(tabs);
