@@ -307,8 +307,9 @@ private:
             StringTable::getLocalizedString("KsData", "UnsentSaveKept",
                                             "What was saved in <b>%1%</b> is kept: to get it back, choose "
                                             "Recover Documents in the File menu.");
-        const std::vector<Document*> closing = closedWith(*event.document());
-        for (const Document* design : closing) {
+        std::vector<Document*> closing = event.lost();
+        closing.push_back(event.document());
+        for (const Document* design : event.lost()) {
             const auto file = CloudFileStore::get()->fileByPath(toPath(design->path()));
             if (!file || !isOnlyHere(file->localPath))
                 continue;

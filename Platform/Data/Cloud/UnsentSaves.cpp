@@ -82,13 +82,6 @@ bool isGivenUp(const fs::path& file) {
     return unsent != unsentSaves().end() && unsent->second == Unsent::unwanted;
 }
 
-std::vector<Document*> closedWith(Document& document) {
-    std::vector<Document*> closed = Utility::getTopologicallySortedChildren(&document);
-    std::erase_if(closed, [](const Document* component) { return !component->openedForReference(); });
-    closed.push_back(&document);
-    return closed;
-}
-
 bool isUsed(const HString& lineageUrn, const std::vector<Document*>& closing) {
     if (!LocalService::get()->usedBy(lineageUrn).empty())
         return true;
@@ -154,18 +147,18 @@ void giveUpUnsentSave(const fs::path& file) {
     store->removeFromCache(record->lineageUrn);
 }
 
-void forgetAnswer(Document& document) {
-    for (const Document* each : closedWith(document)) {
+void forgetAnswer(const std::vector<Document*>& lost) {
+    for (const Document* each : lost) {
         if (const fs::path file = toPath(each->path()); isGivenUp(file))
             unsentSaves()[file] = Unsent::interrupted;
     }
 }
 
-void giveUpWhenClosed(Document& document) {
+void giveUpWhenClosed(const Document& document, const std::vector<Document*>& lost) {
     // Whether the user was asked if he wants to save the design. For a recovered design he was only asked
     // about its recovery copy, and a replay asks nobody.
     const bool isDecided = !document.isRecoveredFile() && !TranscriptMgr::get()->replaying();
-    for (const Document* each : closedWith(document)) {
+    for (const Document* each : lost) {
         const auto unsent = unsentSaves().find(toPath(each->path()));
         if (unsent != unsentSaves().end())
             unsent->second = isDecided ? Unsent::unwanted : Unsent::interrupted;

@@ -36,8 +36,6 @@ bool isOnlyHere(const std::filesystem::path& file);
 /// Whether the user doesn't want to save the design, so that this save is discarded when the design closes.
 /// Must be called on the user-interface thread.
 bool isGivenUp(const std::filesystem::path& file);
-/// Returns the design and those of its components that close with it, since they have no tab of their own.
-std::vector<Document*> closedWith(Document& document);
 /// Whether another design contains the one with this lineage: in its project, in a save that has not arrived
 /// there, or only while it is open. The designs in `closing` count as if the user had already closed them
 /// without saving. Must be called on the user-interface thread.
@@ -45,12 +43,13 @@ bool isUsed(const HString& lineageUrn, const std::vector<Document*>& closing = {
 /// Restores the content that a file had before its unsent save. Called when that save was stored in another
 /// design, or when the user has discarded it. Must be called on the user-interface thread.
 void giveUpUnsentSave(const std::filesystem::path& file);
-/// Has to be called before the user is asked whether to save a design that he closes. If he has answered that
-/// question before, but the design has stayed open, his former answer no longer counts.
-void forgetAnswer(Document& document);
+/// Has to be called before the user is asked whether to save a design that he closes. `lost` are the designs
+/// that lose changes otherwise. If he has answered that question before, but they have stayed open, his
+/// former answer no longer counts.
+void forgetAnswer(const std::vector<Document*>& lost);
 /// Has to be called when the user doesn't want to save a design that he closes. Then the interrupted saves of
-/// the design and of its components are discarded too. Must be called on the user-interface thread.
-void giveUpWhenClosed(Document& document);
+/// the designs that lose changes with it are discarded too. Must be called on the user-interface thread.
+void giveUpWhenClosed(const Document& document, const std::vector<Document*>& lost);
 
 /// Whether the last save in the cached file is neither in its project nor in the upload queue. Can be called
 /// on any thread, like the following functions.

@@ -48,6 +48,8 @@ class DocumentSaveMsgEvent : public DocumentEvent {
 public:
     using DocumentEvent::DocumentEvent;
     std::vector<IString>& getAdditionalMsgs() { return messages_; }
+    /// The design and its components, as far as they lose changes if the user doesn't save.
+    Attribute<std::vector<Document*>> lost;
 
 private:
     std::vector<IString> messages_;

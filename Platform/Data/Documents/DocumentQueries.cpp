@@ -191,17 +191,15 @@ bool hasXRefs(Document* document) {
 
 namespace {
 
-/// Answers `topLevelOf` for many documents, and looks through each of the `open` designs only once.
+/// Answers `topLevelOf` for many documents, and looks through each open design only once.
 class TopLevels {
 public:
-    explicit TopLevels(bool withRemoved, std::vector<Document*> open = DocumentMgr::get()->openDocuments())
-        : withRemoved_(withRemoved), open_(std::move(open)) {}
+    explicit TopLevels(bool withRemoved) : withRemoved_(withRemoved) {}
 
     Document* of(Document* document) {
         if (!document->openedForReference())
             return document;
-        Document* const context = document->contextDocumentForRWOpen().get();
-        if (std::ranges::count(open_, context) > 0 && shows(context, document))
+        if (Document* const context = document->contextDocumentForRWOpen().get(); shows(context, document))
             return context;
         const auto first = std::ranges::find_if(open_, [&](Document* open) { return shows(open, document); });
         return first == open_.end() ? document : *first;
@@ -220,7 +218,7 @@ private:
     }
 
     const bool withRemoved_;
-    const std::vector<Document*> open_;
+    const std::vector<Document*> open_ = DocumentMgr::get()->openDocuments();
     std::map<const Document*, std::unordered_set<const Document*>> components_;
 };
 
@@ -231,35 +229,18 @@ Document* topLevelOf(Document* document, bool withRemoved) {
 }
 
 std::vector<Document*> lostWith(Document* design, const std::set<Document*>& together) {
-    std::vector<Document*> lost;
-    if (!design->isDirty() && DocumentMgr::get()->dirtyDocuments().empty())
-        return lost;
-    if (design->isDirty())
-        lost.push_back(design);
-    std::ranges::copy_if(
-        getTopologicallySortedChildren(design), std::back_inserter(lost),
-        [](const Document* component) { return component->isDirty() && component->openedForReference(); });
-    if (lost.empty())
-        return lost;
-    std::vector<Document*> closing;
-    std::unordered_set<const Document*> kept;
-    for (Document* const open : DocumentMgr::get()->openDocuments()) {
-        if (open->openedForReference())
-            continue;
-        if (open == design || together.contains(open)) {
-            closing.push_back(open);
-        } else if (!open->isNoUI() && !open->managedByCommand()) {
-            // Designs without a tab can close without a question, so they keep nothing for the user.
-            std::ranges::copy_if(
-                componentsToSave(open), std::inserter(kept, kept.end()),
-                [open](const Document* each) { return StepOrder::isChangedInside(*each, *open); });
-        }
-    }
+    std::vector<Document*> lost = UnsavedWork(design).changed;
     // The latest version takes the place of the design in all tabs.
-    if (OperationContext::isOperationActive(OperationContext::eReopeningDocument))
-        kept.erase(design);
-    TopLevels topLevels(true, std::move(closing));
-    std::erase_if(lost, [&](Document* each) { return kept.contains(each) || topLevels.of(each) != design; });
+    const Document* const replaced =
+        OperationContext::isOperationActive(OperationContext::eReopeningDocument) ? design : nullptr;
+    std::erase_if(lost, [&](Document* each) {
+        return each != replaced &&
+               std::ranges::any_of(DocumentMgr::get()->openDocuments(), [&](Document* open) {
+                   return open != design && !together.contains(open) && !open->openedForReference() &&
+                          StepOrder::isChangedInside(*each, *open) &&
+                          std::ranges::count(componentsToSave(open), each) > 0;
+               });
+    });
     return lost;
 }
 

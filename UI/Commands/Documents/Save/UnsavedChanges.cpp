@@ -93,16 +93,17 @@ OpCode save(Ks::Document* document, DocumentSession* session, bool offerDontSave
     return result == OpCode::saveFailed ? queryCloseWithoutSave(document, status) : result;
 }
 
+using Documents = std::vector<Ks::Document*>;
+
 /// Adds the messages of listeners to the question about unsaved changes.
-Ks::IString withMessages(Ks::Document* document, Ks::IString question) {
+Ks::IString withMessages(Ks::Document* document, Ks::IString question, const Documents& lost) {
     Ks::DocumentSaveMsgEvent event(document, Ks::Event::before);
+    event.lost(lost);
     Ks::DocumentEventSource::get()->fireDocumentSaveMsgGettingDisplayed(event);
     for (const Ks::IString& message : event.getAdditionalMsgs())
         question += L"<br />" + message;
     return question;
 }
-
-using Documents = std::vector<Ks::Document*>;
 
 /// For `noteOnlyLookedAt`.
 struct LookedAt {
@@ -241,6 +242,7 @@ OpCode askAboutReadOnly(Ks::Document* document, const Documents& components,
                                            shownName(document));
     if (!components.empty() || !unsavable.empty())
         question += L"<br />" + editsText(components, unsavable);
+    const Documents lost = Ks::Utility::lostWith(document, together);
     MessageBox box;
     box.icon(MessageBox::warningIcon);
     if (document->isRecoveredFile()) {
@@ -251,14 +253,14 @@ OpCode askAboutReadOnly(Ks::Document* document, const Documents& components,
                  L"<br />" + question);
     } else {
         box.title(localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
-        box.text(withMessages(document, question));
+        box.text(withMessages(document, question, lost));
     }
     const int saveAs = box.addButton(localizedString("SaveDirtyReadOnlyDocument", "Save As"), true);
     const int dontSave = box.addButton(localizedString("DontSaveDirtyDocument", "Don't Save"));
     box.addButton(MessageBox::cancel);
-    const int answer = ask(box, dontSave, Ks::Utility::lostWith(document, together));
+    const int answer = ask(box, dontSave, lost);
     if (answer == dontSave) {
-        Ks::CloudService::giveUpWhenClosed(*document);
+        Ks::CloudService::giveUpWhenClosed(*document, Ks::Utility::lostWith(document, together));
         return OpCode::dontSave;
     }
     if (answer != saveAs)
@@ -276,8 +278,8 @@ OpCode askAboutReadOnly(Ks::Document* document, const Documents& components,
     });
 }
 
-/// `savable` are the designs that lose changes if the user doesn't save.
-Ks::IString unsavedChangesText(Ks::Document* document, const Documents& savable,
+/// `savable` are those of the `lost` designs that keep their changes if the user saves.
+Ks::IString unsavedChangesText(Ks::Document* document, const Documents& lost, const Documents& savable,
                                const Ks::Utility::UnsavableDocuments& unsavable,
                                const DocumentUtils::DocumentName& text) {
     const std::size_t documents = savable.size() + unsavable.size();
@@ -300,7 +302,7 @@ Ks::IString unsavedChangesText(Ks::Document* document, const Documents& savable,
         shown = localizedString("ClosingDirtyDocument_generic",
                                 "If you don't save, your unsaved changes to <b>%1%</b> will be discarded.",
                                 shownName(document));
-    return withMessages(document, shown);
+    return withMessages(document, shown, lost);
 }
 
 /// Whether a save would only add versions to projects. If it would also replace a file, which has no history,
@@ -328,9 +330,9 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
     // Also if a replay closes the design, the user decides about his changes.
     const Ks::ChangesOfUser::Decision ofUser;
     const ChoicesOfOneSave choices;
-    Ks::CloudService::forgetAnswer(*document);
     const Ks::UnsavedWork work(document);
     const Documents lost = Ks::Utility::lostWith(document, together);
+    Ks::CloudService::forgetAnswer(lost);
     const auto isLost = [&lost](const Ks::Document* each) { return std::ranges::count(lost, each) > 0; };
     Documents losing = work.savable;
     std::erase_if(losing, std::not_fn(isLost));
@@ -368,7 +370,7 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
     box.title(document->isRecoveredFile() && !isSeveral
                   ? localizedString("DeleteCrashRecoveryDocument", "Delete recovery document")
                   : localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
-    box.text(unsavedChangesText(document, losing, unsavable, text));
+    box.text(unsavedChangesText(document, lost, losing, unsavable, text));
     box.icon(MessageBox::warningIcon);
     std::optional<int> saveButton;
     if (canSave) {
@@ -390,7 +392,7 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
     if (answer != dontSaveButton)
         return OpCode::keepOpen;
     finishActiveCommand(false);
-    Ks::CloudService::giveUpWhenClosed(*document);
+    Ks::CloudService::giveUpWhenClosed(*document, Ks::Utility::lostWith(document, together));
     if (document->isRecoveredFile()) {
         Ks::AutoSaveEvent event(Ks::AutoSaveController::get()->getAutoSavedFile(document), document,
                                 Ks::Event::plain);

@@ -1,7 +1,9 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -27,6 +29,16 @@ protected:
     struct State {
         const char* name;
         std::function<Changed()> make;
+    };
+
+    /// Those about changes that would be discarded.
+    struct Questions : Ku::MessageBoxEventSite {
+        Questions() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+        void messageBoxShown(Ku::MessageBoxEvent& event) override {
+            if (event.timing() == Event::before && event.box->text().find(L"discarded") != IString::npos)
+                all.push_back(ToHString(event.box->text()));
+        }
+        std::vector<HString> all;
     };
 
     Document* assembly(const char* name, Document* component) { return design(name + next(), {component}); }
@@ -151,13 +163,7 @@ TEST_F(UnsavedWorkTest, IsSavedOrStaysOpenWhateverClosesTheDesign) {
 }
 
 TEST_F(UnsavedWorkTest, InAComponentIsAskedAboutOnceWhenTheTabClosesInWhichItWasMade) {
-    struct Questions : Ku::MessageBoxEventSite {
-        Questions() { Ku::MessageBoxEventSource::get()->subscribe(this); }
-        void messageBoxShown(Ku::MessageBoxEvent& event) override {
-            count += event.timing() == Event::before && event.box->text().find(L"discarded") != IString::npos;
-        }
-        int count = 0;
-    } questions;
+    Questions questions;
     struct Tabs {
         Document *arm, *machine, *hall;
     };
@@ -175,7 +181,7 @@ TEST_F(UnsavedWorkTest, InAComponentIsAskedAboutOnceWhenTheTabClosesInWhichItWas
     const auto closeInOrder = [&questions](const Order& order) {
         return [&questions, order](const Tabs& tabs) {
             for (Document* const Tabs::*const tab : order) {
-                if (questions.count == 0)
+                if (questions.all.empty())
                     EXPECT_EQ(root(tabs.arm)->bodies().size(), 2u) << "another tab has discarded the change";
                 activate(tabs.*tab);
                 attempt("KuClientCommands.CloseDocumentCmd");
@@ -199,13 +205,13 @@ TEST_F(UnsavedWorkTest, InAComponentIsAskedAboutOnceWhenTheTabClosesInWhichItWas
                 const StrongRef<Document> arm = tabs.arm;
                 const HString lineage = ToHString(arm->lineageId());
                 change(tabs);
-                questions.count = 0;
+                questions.all.clear();
                 Ku::ScriptedAnswers::get()->add(answer);
                 click({L"save", L"goOnButton", L"goOnButton"});
                 close(tabs);
                 Ku::ScriptedAnswers::get()->clear();
                 Ku::DialogScript::get()->clear();
-                EXPECT_EQ(questions.count, 1);
+                EXPECT_EQ(questions.all.size(), 1u);
                 const bool isCancelled = IString(answer) == L"Cancel";
                 EXPECT_EQ(documents->documents() > 0, isCancelled);
                 EXPECT_EQ(isOpenAndUnsaved(lineage), isCancelled);
@@ -232,6 +238,34 @@ TEST_F(UnsavedWorkTest, InAComponentCanBeUndoneAndRecoveredInATabThatStays) {
     run("Commands.Start UndoCommand");
     EXPECT_EQ(root(arm)->bodies().size(), 1u);
     EXPECT_TRUE(Utility::lostWith(machine).empty());
+}
+
+TEST_F(UnsavedWorkTest, InASaveThatNeverArrivedIsNamedOnlyIfItIsLostWithTheTab) {
+    auto* const store = CloudService::CloudFileStore::get();
+    Document* const arm = part();
+    Document* const machine = assembly("Machine", arm);
+    Document* const hall = assembly("Hall", arm);
+    arm->close();
+    changeInside(machine, true);
+    store->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    for (const auto& save : store->getAllQueuedFiles())
+        EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(save.id)));
+    store->startUploadThreads();
+    addBody(hall, L"Roof", 1);
+    const HString saved = "everything in <b>" + ToHString(arm->displayName());
+    const Questions questions;
+    const auto closeWithoutSaving = [] {
+        run("Test.Answer \"Don't Save\"");
+        run("KuClientCommands.CloseDocumentCmd");
+    };
+    activate(hall);
+    closeWithoutSaving();
+    EXPECT_FALSE(CloudService::isGivenUp(toPath(arm->path()))) << "the other assembly keeps it";
+    activate(machine);
+    closeWithoutSaving();
+    EXPECT_THAT(questions.all,
+                testing::ElementsAre(testing::Not(testing::HasSubstr(saved)), testing::HasSubstr(saved)));
 }
 
 TEST_F(UnsavedWorkTest, OfARemovedComponentIsSavedWithTheDesignInsideWhichItWasMade) {
