@@ -46,6 +46,17 @@ bool isNeeded(const QueueItem& save, int base) {
            (!isSeparateCopy(save) && (base == 0 || base < save.arguments["base"].asInt()));
 }
 
+/// Whether the design was saved together with changes to a component that somebody else has converted. They
+/// become a separate copy, which no other version of the design shows.
+bool showsSeparateCopy(const QueueItem& save) {
+    return std::ranges::any_of(
+        save.arguments["properties"]["shown"].children(), [](const JSONRef& component) {
+            const HString shown = component.asHString();
+            const auto stored = Store::isVersionId(shown) ? std::nullopt : service().version(shown);
+            return stored && stored->itemId != component.name();
+        });
+}
+
 }  // namespace
 
 PassedVersions passedVersions(const QueueItem& save, const HString& lineageUrn, int base, int end) {
@@ -113,7 +124,8 @@ bool isNeedless(const QueueItem& save, int base) {
             const auto arrived = earlier.asBool() ? service().version(earlier.name()) : std::nullopt;
             return arrived && arrived->itemId != save.lineageUrn;
         });
-    return item->trashed || (!isSeparateCopy(save) && passedVersions(save, save.lineageUrn, base).newest > 0);
+    return item->trashed || (!isSeparateCopy(save) && !showsSeparateCopy(save) &&
+                             passedVersions(save, save.lineageUrn, base).newest > 0);
 }
 
 bool isNeedless(const QueueItem& save, int base, const Status& refusal) {
@@ -121,8 +133,8 @@ bool isNeedless(const QueueItem& save, int base, const Status& refusal) {
         return !Store::isVersionId(component.asHString()) && !service().version(component.asHString());
     };
     // The name of a version waits, for example until others have released the design.
-    return !isNeeded(save, base) && save.arguments["milestoneName"].asHString().empty() &&
-           service().item(save.lineageUrn) &&
+    return !isNeeded(save, base) && !showsSeparateCopy(save) &&
+           save.arguments["milestoneName"].asHString().empty() && service().item(save.lineageUrn) &&
            (refusal.matchingError("RESERVED") ||
             (refusal.matchingError("NO_PERMISSION") &&
              std::ranges::none_of(save.arguments["properties"]["shown"].children(), isMissing)));

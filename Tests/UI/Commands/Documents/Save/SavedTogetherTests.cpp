@@ -653,6 +653,22 @@ TEST_F(SavedTogether, AnAssemblyShowsTheSeparateCopyOfAComponentThatAColleagueHa
     }
 }
 
+TEST_F(SavedTogether, AnAssemblyShowsTheSeparateCopyEvenIfOthersHaveSavedOrReservedIt) {
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    for (const char* const deed : {"convert Pin", "save Rig", "reserve Top"})
+        run(HString("Store.Colleague ") + deed);
+    closeAll();
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return service.item(rigId)->tipVersion == 3; });
+    run("Store.Colleague release Top");
+    waitForUploads();
+    for (const HString& assembly : {rigId, topId})
+        EXPECT_THAT(references(service.item(assembly)->tipVersionId()),
+                    testing::Contains(item("Pin (2)", home).id));
+    EXPECT_TRUE(isToldOfOthers());
+}
+
 TEST_F(SavedTogether, AnAssemblyThatWaitsShowsTheSeparateCopyOfAComponentToo) {
     run("KuCommands.WorkOffline 1");
     addBody(rig, L"Rod", 2);
