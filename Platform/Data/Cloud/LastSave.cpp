@@ -88,11 +88,7 @@ IString troubleOf(const QueueItem& upload) {
     if (!job)
         return {};
     const JSONNode description = job->description();
-    // The code before the reason is for the job list.
-    constexpr std::wstring_view code = L"ADDVERSIONFAILED ";
-    const IString reason =
-        description[description.exists("waitReason") ? "waitReason" : "workerLog"].asIString();
-    return reason.starts_with(code) ? reason.substr(code.size()) : reason;
+    return description[description.exists("waitReason") ? "waitReason" : "trouble"].asIString();
 }
 
 /// Returns the design with which this one is saved: for a configuration, its configured design, also while

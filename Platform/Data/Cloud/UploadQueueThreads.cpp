@@ -602,6 +602,7 @@ void UploadQueue::keepInQueue(const QueueItem& item, const Status& status, State
         job["onlineSave"] = false;
         job["stuck"] = again && attempts >= attemptsUntilStuck;
         job["workerLog"] = reason;
+        job["trouble"] = status.toString();
         job.remove("waitReason");
     };
     note(*entry->job, tell);
