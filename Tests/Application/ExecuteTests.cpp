@@ -271,6 +271,24 @@ TEST(Execute, says_why_an_upload_lacks_a_part_of_the_file_or_has_not_arrived) {
     EXPECT_THAT(outcome.errors, HasSubstr("tried again at the next start. This file is locked."));
 }
 
+TEST(Execute, says_what_becomes_of_a_refused_save_and_which_design_gets_no_name) {
+    const auto refused = Tests::execute(
+        {"Dashboard.ActivateProject Workshop", "Dashboard.SimulateOfflineMode true",
+         "Document.Create VeltraAssetType", "Dashboard.SaveCmd one Frame", "Document.Close",
+         "Store.DeleteProject Workshop /archive", "Test.Answer Open", "Dashboard.SimulateOfflineMode false"});
+    EXPECT_THAT(refused.errors, HasSubstr("tried again at the next start. This project is archived"));
+    EXPECT_THAT(refused.errors, Not(HasSubstr("save the design again")));
+
+    const auto overtaken =
+        Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd a Rod",
+                        "Document.Create VeltraAssetType", "Dashboard.SaveCmd a Frame",
+                        R"(Commands.Start VeltraImportCommand path "item::CBNP:1:L=My First Project/Rod")",
+                        "Dashboard.SaveCmd b", "Transcripting.WaitWithEvents 2",
+                        "Dashboard.SimulateOfflineMode true", R"(Dashboard.SaveCmd c "" Rel-H true)",
+                        "Store.Colleague save Frame", "Dashboard.SimulateOfflineMode false"});
+    EXPECT_THAT(overtaken.errors, HasSubstr("Frame: The name \"Rel-H\" was not given"));
+}
+
 TEST(Execute, goes_to_the_newest_version_by_the_name_that_an_earlier_one_has_too) {
     const auto wedge = QString::fromStdString(Tests::sourceFolder() / "Tests/Files/Wedge.stl");
     const auto outcome = Tests::execute(

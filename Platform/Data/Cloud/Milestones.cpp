@@ -45,9 +45,16 @@ Status store(const HString& versionUrn, const HString& name, const HString& desc
     });
 }
 
+IString shownName(const HString& lineageUrn) {
+    const HString ownName = service().item(lineageUrn).value_or(Store::Item()).name;
+    return DesignStates::get()->ask(lineageUrn).shownName(ToIString(ownName));
+}
+
 /// A script doesn't see the notice about a version that wasn't created.
-void failScript(const Status& outcome) {
-    Application::get()->tasks()->add([reason = outcome.toString()] { TextCommandMgr::get()->fail(reason); });
+void failScript(const HString& lineageUrn, const Status& outcome) {
+    Application::get()->tasks()->add([reason = shownName(lineageUrn) + L": " + outcome.toString()] {
+        TextCommandMgr::get()->fail(reason);
+    });
 }
 
 Status storeAndWait(const HString& versionUrn, const HString& name, const HString& description, bool exists) {
@@ -176,7 +183,7 @@ void VersionPluginsService::createVersionAsync(const HString& lineageUrn, const 
         [=](const Status& outcome) {
             reportCreation(lineageUrn, name, outcome);
             if (outcome.isError())
-                failScript(outcome);
+                failScript(lineageUrn, outcome);
         });
 }
 
@@ -189,21 +196,20 @@ void VersionPluginsService::reportOvertaken(const HString& lineageUrn, const HSt
          ToIString(name))
             .str());
     reportCreation(lineageUrn, name, outcome);
-    failScript(outcome);
+    failScript(lineageUrn, outcome);
 }
 
 void VersionPluginsService::reportCreation(const HString& lineageUrn, const HString& name,
                                            const Status& outcome) {
     const bool failed = outcome.isError();
-    const HString ownName = service().item(lineageUrn).value_or(Store::Item()).name;
-    const IString design = DesignStates::get()->ask(lineageUrn).shownName(ToIString(ownName));
     NotificationInfo notice;
     notice.id = L"createVersion" + ToIString(lineageUrn);
     notice.type = failed ? NotificationInfo::error : NotificationInfo::success;
     notice.presentation = failed ? NotificationInfo::stickyToast : NotificationInfo::unstickyToast;
     notice.heading = failed ? worded("VersionNotCreated", "The version was not created")
                             : worded("VersionCreated", "Version created");
-    notice.message = Strings::sanitizeName(design + L": " + (failed ? outcome.toString() : ToIString(name)));
+    notice.message = Strings::sanitizeName(shownName(lineageUrn) + L": " +
+                                           (failed ? outcome.toString() : ToIString(name)));
     Application::get()->tasks()->add([notice] { NotificationStore::get()->createNotification(notice); });
 }
 
