@@ -333,6 +333,29 @@ void forgetCancelledSaves(const HString& lineageUrn, const HString& before) {
     }
 }
 
+/// Removes the rows of refused and cancelled saves from the job list.
+static void forgetRows(const HString& lineageUrn) {
+    for (const auto& job : JobManager::Manager::get()->jobsOfType(JobManager::Job::cloudSave)) {
+        if (job->complete() && job->status() != "complete" &&
+            job->description()["attachment"]["lineageUri"].asHString() == lineageUrn)
+            JobManager::Manager::get()->remove(job->persistentId());
+    }
+}
+
+/// The key of a cached design whose last save was stored in another design. Has the content of that save.
+constexpr const char* storedElsewhere = "storedElsewhere";
+
+void noteStoredElsewhere(const fs::path& file) {
+    const auto cached = CloudFileStore::get()->fileByPath(file);
+    if (!cached || cached->isReady())
+        return;
+    forgetRows(cached->lineageUrn);
+    CloudFileStore::get()->change(file,
+                                  [content = DesignFile::contentOf(ToIString(file))](CloudFile& record) {
+                                      record.openArguments[storedElsewhere] = content;
+                                  });
+}
+
 void forgetUnsentSaves(const CloudFile& cached) {
     // An earlier save of a new design may still be waiting for its upload.
     if (!cached.isReady() && !CloudFileStore::get()->isLineageQueued(cached.lineageUrn)) {
@@ -342,11 +365,7 @@ void forgetUnsentSaves(const CloudFile& cached) {
         fs::remove(cached.localPath, ignored);
         CloudFileStore::get()->removeFromCache(cached.lineageUrn);
     }
-    for (const auto& job : JobManager::Manager::get()->jobsOfType(JobManager::Job::cloudSave)) {
-        if (job->complete() && job->status() != "complete" &&
-            job->description()["attachment"]["lineageUri"].asHString() == cached.lineageUrn)
-            JobManager::Manager::get()->remove(job->persistentId());
-    }
+    forgetRows(cached.lineageUrn);
 }
 
 void recoverUnlisted(const CloudFile& file) {
@@ -364,7 +383,12 @@ void recoverUnlisted(const CloudFile& file) {
     const bool isLost = file.isReady()
                             ? state.isDeleted() || isOutOfReach || state.has(DesignState::configuration)
                             : !file.documentType.empty() && !LocalService::get()->item(lineageUrn);
-    if (!isLost || store.isLineageQueued(lineageUrn) || (!isOutOfReach && isUsed(lineageUrn)) ||
+    const bool isElsewhere =
+        file.openArguments.exists(storedElsewhere) &&
+        file.openArguments[storedElsewhere].asHString() == DesignFile::contentOf(ToIString(file.localPath));
+    if (!isLost || store.isLineageQueued(lineageUrn) || (!isOutOfReach && isUsed(lineageUrn)))
+        return;
+    if (!isElsewhere &&
         keepForRecovery(file.localPath, {.fileName = file.name,
                                          .fileNameWithExt = file.fileName(),
                                          .lineageID = file.isReady() ? HString() : lineageUrn})

@@ -40,6 +40,10 @@ bool isGivenUp(const std::filesystem::path& file);
 /// there, or only while it is open. The designs in `closing` count as if the user had already closed them
 /// without saving. Must be called on the user-interface thread.
 bool isUsed(const HString& lineageUrn, const std::vector<Document*>& closing = {});
+/// Has to be called after `CloudFileStore::giveUpRefusedSaves` if other designs contain these saves now. A
+/// new design stays in the cache as long as others show it. Then the job list no longer offers its saves, and
+/// they don't become a recovery copy. Must be called on the user-interface thread.
+void noteStoredElsewhere(const std::filesystem::path& file);
 /// Restores the content that a file had before its unsent save. Called when that save was stored in another
 /// design, or when the user has discarded it. Must be called on the user-interface thread.
 void giveUpUnsentSave(const std::filesystem::path& file);

@@ -1,6 +1,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -46,8 +47,13 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
 }
 
 void DocumentIdentity::giveUpRefusedSaves() const {
-    if (!lacksSaves_)
-        Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(path_));
+    const auto file = Ks::toPath(path_);
+    if (lacksSaves_)
+        return;
+    const bool wasOnlyHere = Ks::CloudService::isOnlyHere(file);
+    Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(file);
+    if (wasOnlyHere)
+        Ks::CloudService::noteStoredElsewhere(file);
 }
 
 void DocumentIdentity::keepForHolders() {

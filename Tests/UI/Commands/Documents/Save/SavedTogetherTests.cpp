@@ -1415,6 +1415,8 @@ TEST_P(SavedInTurn, DesignsOfOneSaveReferToEachOther) {
         const auto link = open(user)->linkMgr()->allLinkInfos().begin()->second;
         EXPECT_EQ(service.item(ToHString(link->lineageId()))->folderId == home, isDeleted) << user;
     }
+    for (const auto& job : JobManager::Manager::get()->jobsOfType(JobManager::Job::cloudSave))
+        EXPECT_EQ(job->status(), "complete") << "the list still offers what was saved elsewhere";
     for (const bool isOtherComputer : {false, true}) {
         closeAll();
         if (isOtherComputer)
