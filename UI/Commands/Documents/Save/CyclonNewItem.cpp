@@ -10,7 +10,10 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/ProjectForNewFiles.h"
+#include "Platform/Data/Cloud/RefusedSaves.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
 #include "Platform/Data/Documents/PartNumbers.h"
@@ -110,16 +113,21 @@ Ks::Document* openDocument(const CommandContext& context) {
 
 namespace {
 
+/// Arguments about the saves of a design that its project has refused: the file that they belong to, whether
+/// the open design is as it was last saved, and whether its other changes stay unsaved.
+constexpr const char *formerFile = "formerFile", *isAsSaved = "isAsSaved", *keepsChanges = "keepsChanges";
+const std::set<Ks::HString> refusedSavesOnly{formerFile, isAsSaved, keepsChanges};
+
 void fail(Ks::Status& status, const char* key, const char* english) {
     status.addError(localizedString(key, english), key);
 }
 
 /// The command's arguments, which the cache stores with the new design for its uploads
-/// (`CloudFile::openArguments`). The document's address is left out, since it is only valid in this run.
+/// (`CloudFile::openArguments`). Those are left out that are only valid in this run.
 Ks::JSONNode itemArguments(const CommandContext& context) {
     Ks::JSONNode json("{}");
     for (const auto& [name, value] : context.argumentMap()) {
-        if (name != Args::documentPtr())
+        if (name != Args::documentPtr() && !refusedSavesOnly.contains(name->name()))
             json[name->name()] = context.argumentAsString(name);
     }
     return json;
@@ -197,9 +205,13 @@ bool DocumentUtils::createPLMNewItem(const Utils::NewItem& item, Ks::Status& sta
     if (item.context)
         passOn(*item.context, context,
                {Args::isSaveAs(), "ConfigSaveState", CommandContext::waitContentArgumentName(),
-                "UseDefaultCmdMgr"});
+                "UseDefaultCmdMgr", keepsChanges});
     if (item.saveAs)
         context.addArgument(Args::isSaveAs(), 1);
+    if (item.former && item.former->containsSaves()) {
+        context.addArgument(formerFile, item.former->path());
+        context.addArgument(isAsSaved, int(item.former->isAsSaved()));
+    }
     identify(context, item.document, item.info);
     const Ks::DocumentType* const type = item.document->documentType();
     const std::pair<const Ks::UniqueString*, Ks::IString> texts[] = {
@@ -246,6 +258,38 @@ void CyclonNewItemCmd::onPrepareAnalyticsReport(Ks::Analytics::Report& report, E
     report.addAttribute(L"extension", extensionOf(document));
 }
 
+/// Stores the saves that the former project of a design has refused as the first versions of its new item.
+/// If nothing was changed since, the last of them remains for `savePLMItem`. Sets `isComplete` if nothing
+/// does, since the user's later changes stay unsaved.
+static Ks::Status takeRefusedSaves(const CommandContext& context, Ks::Document& document, bool& isComplete) {
+    auto saves = Ks::CloudService::refusedSaves(Ks::toPath(context.argumentAsString(formerFile)));
+    if (saves.empty())
+        return {};
+    isComplete = isSet(context, Ks::UniqueString::find(keepsChanges));
+    if (!isComplete && isSet(context, Ks::UniqueString::find(isAsSaved)) && document.description().empty() &&
+        document.milestone().empty()) {
+        document.description(saves.back().arguments["description"].asIString());
+        document.milestone(saves.back().arguments["milestoneName"].asIString());
+        saves.pop_back();
+    }
+    const Ks::IString& number = document.newRootPartNumber();
+    return Ks::CloudService::storeElsewhere(saves, document,
+                                            number == Ks::PartNumbers::of(document) ? Ks::IString() : number);
+}
+
+/// Makes the open design one with unsaved changes to the last version of its new item.
+static void stayChanged(Ks::Document& document) {
+    if (!document.newRootPartNumber().empty())
+        Ks::PartNumbers::set(document, document.newRootPartNumber());
+    document.newRootPartNumber({});
+    document.onDisk(true);
+    document.markChange();
+    Ks::CloudService::followArrival(Ks::toPath(document.path()));
+    // The recovery copy has to belong to the new item too.
+    if (auto* const backups = Ks::AutoSaveController::get(); backups->isAutoSaveCrashRecoveryEnabled())
+        backups->backUpInBackground(&document);
+}
+
 bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status) {
     const auto request = requestInfo(context, "saveAs");
     const bool existing = isSet(context, Args::saveExisting());
@@ -260,9 +304,18 @@ bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status
     std::filesystem::path localPath;
     if (!createPLMDocument(context, localPath, document, request, status))
         return false;
-    if (savePLMItem(localPath, document, status, request, context))
+    bool isComplete = false;
+    const Ks::Status taken = takeRefusedSaves(context, *document, isComplete);
+    status += taken;
+    if (taken.isOk() && isComplete) {
+        stayChanged(*document);
+        return true;
+    }
+    if (taken.isOk() && savePLMItem(localPath, document, status, request, context))
         return true;
 
+    if (!Ks::CloudService::refusedSaves(Ks::toPath(context.argumentAsString(formerFile))).empty())
+        Ks::CloudService::withdraw(localPath);
     Ks::DocumentSaveAsMgr::get()->removeDocument(Ks::ToIString(localPath));
     std::error_code error;
     std::filesystem::remove(localPath, error);

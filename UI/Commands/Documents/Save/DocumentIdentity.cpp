@@ -39,6 +39,7 @@ DocumentIdentity::DocumentIdentity(Ks::Document* document)
       // design still has to be saved.
       dirty_(!Ks::UnsavedWork(document).isEmpty()),
       hadChanges_(document->isDirty()),
+      isAsSaved_(Ks::CloudService::hasOnlySavedWork(*document)),
       numbering_(*document) {
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos()) {
         if (!Ks::EarlierVersions::isPinned(*link))

@@ -251,7 +251,8 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
                                  .closing = options.closing,
                                  .info = options.info,
                                  .saveAs = isCopy,
-                                 .context = options.context},
+                                 .context = options.context,
+                                 .former = &before},
                                 created)) {
         components.isSaved();
         failedSave = {};

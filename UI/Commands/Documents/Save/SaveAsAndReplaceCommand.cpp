@@ -114,10 +114,12 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
                                                          : Ks::StrongRef<Ks::Document>();
     if (!copy)
         return;
+    const Utils::DocumentIdentity former(original.get());
     if (!Utils::createCloudItemInFolder({.document = copy.get(),
                                          .name = question.cloud.name,
                                          .folder = question.cloud.folder,
-                                         .saveAs = true},
+                                         .saveAs = true,
+                                         .former = &former},
                                         status)) {
         copy->close();
         return;

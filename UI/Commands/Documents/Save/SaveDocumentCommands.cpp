@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/RefusedSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -401,7 +402,9 @@ bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks
         return false;
     }
     if (leavesProject) {
-        before.giveUpRefusedSaves();
+        // A file has no history. So several refused saves stay, and can still be stored in a project.
+        if (Ks::CloudService::refusedSaves(Ks::toPath(before.path())).size() <= 1)
+            before.giveUpRefusedSaves();
         document.isCloudTipVersion(true);
         ReadOnlyKinds(&document).set(false);
     }

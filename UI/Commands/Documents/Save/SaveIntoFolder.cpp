@@ -163,6 +163,19 @@ MovedComponents::~MovedComponents() {
     reopen();
 }
 
+/// Returns the version that a refused save has become in the design that was saved elsewhere. The first
+/// versions of that design are the refused saves, in their order.
+static Ks::HString versionOfMoved(const Ks::HString& lineage, const Ks::HString& save) {
+    const auto file = Ks::CloudService::CloudFileStore::get()->fileById(lineage);
+    int number = 1;
+    for (const Ks::JSONRef& each : file->openArguments[movedSaves].children()) {
+        if (each.asHString() == save)
+            break;
+        ++number;
+    }
+    return Ks::Store::versionId(lineage, number);
+}
+
 void MovedComponents::follow(Ks::Document& document) {
     // Most components of a large assembly have none of their own.
     if (!document.linkMgr()->hasLinks())
@@ -178,10 +191,12 @@ void MovedComponents::follow(Ks::Document& document) {
     MovedComponents following(document, moved, true);
     following.isSaved();
     if (isEarlier) {
+        const auto awaitedSave = awaitedSaves(document);
         for (const auto& [link, former] : following.links_) {
-            const Ks::HString first = Ks::Store::versionId(Ks::ToHString(link->lineageId()), 1);
-            if (Ks::EarlierVersions::isEarlier(first))
-                Ks::EarlierVersions::pin(*link, first);
+            const Ks::HString version = versionOfMoved(Ks::ToHString(link->lineageId()),
+                                                       awaitedSave(Ks::ToHString(former.lineageId)));
+            if (Ks::EarlierVersions::isEarlier(version))
+                Ks::EarlierVersions::pin(*link, version);
         }
         return;
     }
@@ -197,9 +212,13 @@ void MovedComponents::keepShowing(const Ks::Document& moved, const Ks::IString& 
     const auto file = store->fileByPath(Ks::toPath(moved.path()));
     for (Ks::Document* const holder : Ks::DocumentMgr::get()->openDocuments()) {
         const auto record = store->fileByPath(Ks::toPath(holder->path()));
-        // Refused designs follow when they are saved elsewhere themselves.
+        // Refused designs follow when they are saved elsewhere themselves, also if the user is asked next.
+        const auto isAsked = [](const auto& save) {
+            return save.state == Ks::CloudService::QueueItem::State::asking;
+        };
         if (!file || !followsNewest(*holder, record.get()) ||
-            Ks::CloudService::isRefused(Ks::toPath(holder->path())))
+            Ks::CloudService::isRefused(Ks::toPath(holder->path())) ||
+            std::ranges::any_of(store->queuedFiles(Ks::toPath(holder->path())), isAsked))
             continue;
         const Ks::HString former = Ks::ToHString(formerLineageId), awaited = awaitedSaves(*holder)(former);
         const bool lacksIt =
@@ -294,8 +313,10 @@ bool DocumentUtils::saveDocumentAs(NewItem item, Ks::Status& status) {
     if (item.saveAs && !mayBeIn(document, item.folder, status))
         return false;
     DocumentIdentity before(document);
-    if (item.saveAs)
+    if (item.saveAs) {
         before.keepForHolders();
+        item.former = &before;
+    }
     document->identifier(boost::uuids::random_generator()());
     document->clearPath();
     // A new item has no newer version, and isn't a configuration of another design.

@@ -15,6 +15,7 @@ struct CloudFile;
 namespace Ku::Commands::Utils {
 
 struct VersionLabel;
+class DocumentIdentity;
 
 /// How a design with configurations is saved, see `Ks::IConfigMemberUtil::SaveState`. For values above
 /// `convert`, the user has to be asked.
@@ -87,6 +88,8 @@ struct NewItem {
     bool saveAs = false;
     bool apiMode = false;
     CommandContext* context = nullptr;
+    /// The design as it was before. If its project has refused saves of it, they go along.
+    const DocumentIdentity* former = nullptr;
 };
 /// Does the same as `DocumentUtils::createPLMNewItem`, but tells the user when there is no folder.
 bool createCloudItemInFolder(const NewItem& item, Ks::Status& status);
@@ -110,6 +113,10 @@ public:
     const Ks::IString& lineageId() const { return lineageId_; }
     /// Whether the design itself had changes.
     bool hadChanges() const { return hadChanges_; }
+    /// Whether these changes were all saved, though perhaps refused by the project.
+    bool isAsSaved() const { return isAsSaved_; }
+    /// Whether the design contains all saves in its file. Otherwise they stay there.
+    bool containsSaves() const { return !lacksSaves_; }
 
 private:
     Ks::StrongRef<Ks::Document> openChanged() const;
@@ -119,7 +126,7 @@ private:
     const Ks::IString path_, name_, url_, lineageUrl_, lineageId_, partNumber_, folderUrn_, projectId_;
     const Ks::HString base_;
     const bool hasRules_, onDisk_, isCloud_, isLatest_, isConfigMember_, isRecovered_, lacksSaves_, dirty_,
-        hadChanges_;
+        hadChanges_, isAsSaved_;
     const Ks::ProductData::Numbering numbering_;
     /// The links that followed the newest versions before the save, with the versions that they led to.
     std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::IString>> following_;

@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -174,16 +175,11 @@ bool saveElsewhere(const Ks::WIPFileMetaData& design) {
     // If earlier versions of the design are open, they have the same id, so the pointer is needed too.
     context.addArgument("DocumentPtr", documentPtrText(document.get()));
     context.argumentTranscriptSupport("DocumentPtr", false);
-    // The new version takes the description and name of the last refused save.
-    if (const auto saves =
-            Ks::CloudService::CloudFileStore::get()->queuedFiles(Ks::toPath(design.designFilePath()));
-        !saves.empty()) {
-        const Ks::JSONNode& label = saves.back().arguments;
-        const Ks::IString milestone = label["milestoneName"].asIString();
-        context.addArgument(CyclonNewItemCmdDef::labelArgument(), label["description"].asIString());
-        context.addArgument(CyclonNewItemCmdDef::isMilestoneChecked(), milestone.empty() ? L"" : L"true");
-        context.addArgument(CyclonNewItemCmdDef::milestoneName(), milestone);
-    }
+    // What the user hasn't saved yet stays unsaved in the open design.
+    if (!std::ranges::all_of(Ks::CloudService::closedWith(*document), [](const Ks::Document* each) {
+            return Ks::CloudService::hasOnlySavedWork(*each);
+        }))
+        context.addArgument("keepsChanges", 1);
     const Ks::IString former = document->path();
     CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context);
     // The path shows whether the design was saved. If it can't be saved under another name, the command only

@@ -952,6 +952,49 @@ TEST_F(Designs, KeepDescriptionAndNameOfAWaitingSaveThatIsStoredElsewhere) {
     const auto stored = service.version(item("Pin", home).tipVersionId());
     EXPECT_EQ(stored->description, "Second");
     EXPECT_EQ(stored->milestone, "Release");
+    EXPECT_EQ(stored->number, 2);
+}
+
+TEST_F(Designs, TakeAllRefusedSavesAlongButNoUnsavedChanges) {
+    Store::Project gears;
+    ASSERT_TRUE(service.createProject(ownProject().hubId, "Gears", gears).isOk());
+    CloudBrowser::Browser::get()->setLastUsedProjectId(gears.id);
+    Document* const pin = design("Pin");
+    const auto refuse = [&] {
+        OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+        for (const char* const save : {"Second", "Third"}) {
+            addBody(pin, L"Tip", 1);
+            run(HString("Dashboard.SaveCmd ") + save);
+        }
+        addBody(pin, L"Unsaved", 1);
+        CloudBrowser::Browser::get()->setCurrentFolderPath({home});
+    };
+    const auto expectVersions = [&](const HString& name, std::vector<HString> descriptions) {
+        waitForUploads();
+        std::vector<HString> found;
+        for (const Store::Version& version : service.versions(item(name, home).id))
+            found.push_back(version.description);
+        std::ranges::reverse(found);
+        EXPECT_EQ(found, descriptions);
+    };
+    refuse();
+    run("Store.DeleteProject Gears /archive");
+    run("Test.Answer \"Save As\"");
+    click({L"SaveButton"});
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    Tests::waitUntil([&] { return testing::Value(names(home), testing::Contains("Pin")); });
+    expectVersions("Pin", {"Second", "Third"});
+    EXPECT_TRUE(pin->isDirty());
+    EXPECT_EQ(visibleBodies(pin->activeAsset()).size(), 4u);
+    EXPECT_FALSE(pin->isOvertaken());
+    run("Dashboard.SaveCmd Fourth");
+    expectVersions("Pin", {"Second", "Third", "Fourth"});
+    const HString id = item("Pin", home).id;
+    closeAll();
+    for (std::size_t number = 1; number <= 3; ++number) {
+        EXPECT_EQ(visibleBodies(open(Store::versionId(id, int(number)))->activeAsset()).size(), number + 1);
+        closeAll();
+    }
 }
 
 TEST_F(Designs, LoseNoOtherSaveWithACancelledOne) {

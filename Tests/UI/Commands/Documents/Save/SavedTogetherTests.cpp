@@ -1278,6 +1278,38 @@ TEST_F(SavedElsewhere, AnEarlierVersionShowsTheChangesWithWhichItWasSaved) {
     }
 }
 
+TEST_F(SavedElsewhere, EachSaveOfAnAssemblyShowsThatOfItsComponentThere) {
+    Document* const pin = design("Pin");
+    Document* const rig = design("Rig", {pin});
+    run("KuCommands.WorkOffline 1");
+    for (int save = 0; save < 2; ++save) {
+        addBody(pin, L"Rod", 2);
+        addBody(rig, L"Rail", 1);
+        activate(rig);
+        run("Dashboard.SaveCmd Changed");
+    }
+    closeAll();
+    run("Store.DeleteProject Gears");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    for (int design = 0; design < 2; ++design)
+        Ku::ScriptedAnswers::get()->add(L"Save As");
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return std::ranges::count(names(home), "Rig") > 0; });
+    waitForUploads();
+    closeAll();
+    Tests::clearCache();
+    const HString moved = item("Rig", home).id;
+    ASSERT_EQ(service.item(moved)->tipVersion, 2);
+    for (const int number : {1, 2}) {
+        const Document* const assembly = open(Store::versionId(moved, number));
+        const Document* const part = root(assembly)->instances().front()->linkInfo()->toDocument();
+        ASSERT_TRUE(part);
+        EXPECT_EQ(root(part)->bodies().size(), number + 1u);
+        closeAll();
+    }
+}
+
 enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed, assemblyTwiceAndClosed };
 /// What happens to a component while the user changes it, and in which order he saves it and its assembly.
 class KeptByHand : public SavedElsewhere,

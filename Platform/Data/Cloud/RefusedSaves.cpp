@@ -1,0 +1,146 @@
+#include "Platform/Data/Cloud/RefusedSaves.h"
+
+#include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
+#include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/PartNumbers.h"
+#include "Platform/Data/Documents/ProductData.h"
+#include "Platform/Data/Service/Records.h"
+#include "Platform/Data/Session/JobManager.h"
+
+#include <ranges>
+
+namespace fs = std::filesystem;
+
+namespace Ks::CloudService {
+
+std::vector<QueueItem> refusedSaves(const fs::path& file) {
+    if (file.empty() || !isRefused(file))
+        return {};
+    auto saves = CloudFileStore::get()->queuedFiles(file);
+    std::erase_if(saves, isImport);
+    return saves;
+}
+
+/// Makes a saved assembly refer to those of its components that were saved elsewhere before it. Otherwise
+/// other computers would look for them in the former project.
+static void followComponents(const Document& saved, const JSONNode& version) {
+    struct Moved {
+        CloudFile file;
+        int number;
+    };
+    // By the ids of the refused saves, which are the first versions there, and by the former lineages.
+    std::map<HString, Moved> moved;
+    for (const CloudFile& file : CloudFileStore::get()->filesWith(movedSaves)) {
+        moved[file.openArguments[movedFrom].asHString()] = {file, 1};
+        int number = 0;
+        for (const JSONRef& save : file.openArguments[movedSaves].children())
+            moved[save.asHString()] = {file, ++number};
+    }
+    moved.erase("");
+    const JSONRef shown = version["properties"]["shown"];
+    const JSONNode shownBefore(shown);
+    for (const auto& [name, link] : saved.linkMgr()->allLinkInfos()) {
+        const HString former = ToHString(link->lineageId());
+        auto found = moved.find(shownBefore[former].asHString());
+        if (found == moved.end())
+            found = moved.find(former);
+        if (found == moved.end() || EarlierVersions::isPinned(*link))
+            continue;
+        const auto& [file, number] = found->second;
+        link->lineageId(ToIString(file.lineageUrn));
+        link->lineageUrn(ToIString(file.lineageUrn));
+        link->versionUrn({});
+        link->toPath(ToIString(file.localPath));
+        link->attributeValue(LinkUtility::DocDisplayNameAttribute, file.name);
+        // Without versions, the geometry counts as out of date.
+        if (link->keepsGeometry())
+            link->keptVersions({file.lineageUrn});
+        else
+            shown[file.lineageUrn] = Store::versionId(file.lineageUrn, number);
+        shown.remove(former);
+        for (const JSONRef& reference : version["references"].children()) {
+            if (reference["lineageUrn"].asHString() == former) {
+                reference["lineageUrn"] = file.lineageUrn;
+                reference["version"] = 0;
+                reference["name"] = file.name;
+            }
+        }
+    }
+}
+
+/// Writes the content of a save to the file of the new design, and describes its version in `version`.
+static Status writeAs(const Document& design, const QueueItem& save, const IString& partNumber,
+                      const JSONNode& version) {
+    Status status;
+    const StrongRef<Document> saved = DesignFile::read(ToIString(save.uploadPath), status);
+    // What can't be read is kept as it is, since it may be the only copy.
+    if (!saved)
+        return copyFile(save.uploadPath, toPath(design.path()));
+    saved->identifier(design.identifier());
+    saved->lineageId(design.lineageId());
+    saved->setDocumentNameSilently(design.documentName());
+    ProductData::Numbering(*saved).remove();
+    followComponents(*saved, version);
+    if (!partNumber.empty())
+        PartNumbers::set(*saved, partNumber);
+    if (!DesignFile::write(*saved, design.path(), status))
+        return status;
+    const JSONNode properties(PartNumbers::versionProperties(*saved));
+    for (const JSONRef& each : properties.children())
+        version["properties"][each.name()] = each;
+    return {};
+}
+
+Status storeElsewhere(const std::vector<QueueItem>& saves, Document& design, const IString& partNumber) {
+    auto* const store = CloudFileStore::get();
+    const fs::path file = toPath(design.path());
+    for (const QueueItem& save : saves) {
+        const JSONNode version = save.arguments.duplicate();
+        // These were about the former item.
+        for (const char* const former : {"contains", "replaces", "replacesOthers", "bringsBack", "converts",
+                                         "members", "createVersionAction"})
+            version.remove(former);
+        version["savedOffline"] = store->isOffline();
+        Status status;
+        if (!LongWork::run(StringTable::getLocalizedString("KsData", "StoringRefusedSaves",
+                                                           "Storing what was saved before"),
+                           [&](Progress&) { status = writeAs(design, save, partNumber, version); }))
+            status = LongWork::cancelled();
+        if (status.isError())
+            return status;
+        design.base(DesignFile::contentOf(design.path()));
+        if (version["subType"].asHString() == CloudFileUtility::ConfiguredDesignSubType)
+            store->change(file, [](CloudFile& record) { record.isConfiguredDesign = true; });
+        // The queue is asked before the version, since an upload can end in between.
+        const auto waiting = store->queuedFiles(file);
+        const auto record = store->fileByPath(file);
+        describeBase(version, waiting, record ? record->versionNumber : 0);
+        status = store->queueUpload(file, {}, {}, version);
+        if (status.isError())
+            return status;
+    }
+    return {};
+}
+
+void withdraw(const fs::path& file) {
+    const auto saves = CloudFileStore::get()->queuedFiles(file);
+    for (const QueueItem& save : saves | std::views::reverse) {
+        if (JobManager::Manager::get()->cancelJob(ToIString(save.id)))
+            JobManager::Manager::get()->remove(ToIString(save.id));
+    }
+}
+
+}  // namespace Ks::CloudService

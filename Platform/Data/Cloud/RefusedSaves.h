@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Platform/Base/Status.h"
+#include "Platform/Data/Cloud/CloudFile.h"
+
+namespace Ks {
+class Document;
+}
+
+/// Takes the saves that a design's project has refused along when the user saves the design elsewhere.
+namespace Ks::CloudService {
+
+/// Returns the saves of the file that will be discarded as soon as the design is saved elsewhere, in their
+/// order. Empty if none of them was refused. Must be called on the user-interface thread.
+std::vector<QueueItem> refusedSaves(const std::filesystem::path& file);
+/// Puts these saves into the upload queue as versions of the new item `design`, which is open and has its
+/// file there. Each keeps its own content, description and name. `partNumber` is for all of them; if it is
+/// empty, each keeps its own. The file then contains the last one. Must be called on the user-interface
+/// thread.
+Status storeElsewhere(const std::vector<QueueItem>& saves, Document& design, const IString& partNumber);
+/// Takes these versions out of the queue again, since the design could not be saved there. Those that have
+/// arrived stay.
+void withdraw(const std::filesystem::path& file);
+
+}  // namespace Ks::CloudService
