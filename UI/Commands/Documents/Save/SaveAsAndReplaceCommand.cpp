@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/PartNumbers.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
@@ -114,6 +115,8 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
                                                          : Ks::StrongRef<Ks::Document>();
     if (!copy)
         return;
+    // The original may stay in use, so it keeps its number for itself.
+    copy->newRootPartNumber(Ks::PartNumbers::next());
     const Utils::DocumentIdentity former(original.get());
     if (!Utils::createCloudItemInFolder({.document = copy.get(),
                                          .name = question.cloud.name,

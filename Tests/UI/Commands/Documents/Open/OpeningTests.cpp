@@ -938,6 +938,7 @@ TEST_F(Designs, KeepDescriptionAndNameOfAWaitingSaveThatIsStoredElsewhere) {
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     Document* const pin = newDesign(L"Pin");
     addBody(pin, L"Block", 1);
+    run("Document.PartNumber P-1");
     run("Dashboard.SaveCmd First Pin");
     addBody(pin, L"Tip", 1);
     run("Commands.Start CyclonSaveCommand isMilestoneChecked string::true MilestoneName string::Release " +
@@ -953,6 +954,7 @@ TEST_F(Designs, KeepDescriptionAndNameOfAWaitingSaveThatIsStoredElsewhere) {
     EXPECT_EQ(stored->description, "Second");
     EXPECT_EQ(stored->milestone, "Release");
     EXPECT_EQ(stored->number, 2);
+    EXPECT_EQ(PartNumbers::of(*pin), L"P-1") << "the design has never been elsewhere";
 }
 
 TEST_F(Designs, TakeAllRefusedSavesAlongButNoUnsavedChanges) {
