@@ -460,7 +460,8 @@ bool UploadQueue::cancelRefused(const Path& file) {
     const std::vector<QueueItem> saves = items(file);
     if (std::ranges::count(saves, State::failed, &QueueItem::state) == 0)
         return false;
-    for (const QueueItem& save : saves)
+    // The last one comes first. Otherwise the next one would start as soon as the first has left the queue.
+    for (const QueueItem& save : saves | std::views::reverse)
         cancel(save.id);
     return true;
 }
