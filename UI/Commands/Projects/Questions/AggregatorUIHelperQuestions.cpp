@@ -13,6 +13,7 @@
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -176,7 +177,7 @@ bool saveElsewhere(const Ks::WIPFileMetaData& design) {
     context.addArgument("DocumentPtr", documentPtrText(document.get()));
     context.argumentTranscriptSupport("DocumentPtr", false);
     // What the user hasn't saved yet stays unsaved in the open design.
-    if (!std::ranges::all_of(Ks::CloudService::closedWith(*document), [](const Ks::Document* each) {
+    if (!std::ranges::all_of(Ks::UnsavedWork(document.get()).changed, [](const Ks::Document* each) {
             return Ks::CloudService::hasOnlySavedWork(*each);
         }))
         context.addArgument("keepsChanges", 1);
