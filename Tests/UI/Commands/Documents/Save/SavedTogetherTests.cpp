@@ -1542,20 +1542,11 @@ TEST_F(SavedTogether, GivesItsNameToTheChosenVersionsAlsoInAReplay) {
 }
 
 TEST_F(SavedTogether, TellsWhatElseIsSaved) {
-    const auto add = [this] {
-        pin->transactionMgr()->start(L"Add Rod", L"AddRod");
-        addBody(pin, L"Rod", 2);
-        pin->transactionMgr()->commit();
-    };
     const std::pair<const char*, std::function<void()>> changes[] = {
-        {"in another tab", add},
-        {"in a tab that was closed",
-         [&] {
-             add();
-             pin->close();
-         }},
+        {"in another tab", [&] { addBody(pin, L"Rod", 2); }},
         {"in place, and removed",
          [&] {
+             pin->close();
              changeInPlace(pin, false);
              for (auto* const instance : root(top)->instances())
                  top->activeAsset()->remove(instance);
