@@ -426,8 +426,7 @@ std::vector<Triangles> textStl(std::string_view content, const IString& path, St
     return solids;
 }
 
-/// The colours in a file of materials beside an OBJ file, by their names.
-static std::map<HString, Color> materialsIn(const std::filesystem::path& file) {
+std::map<HString, Color> materialsIn(const std::filesystem::path& file) {
     std::map<HString, Color> colors;
     std::error_code ignored;
     const HString content = std::filesystem::is_regular_file(file, ignored)

@@ -14,6 +14,8 @@ std::vector<Triangles> textStl(std::string_view content, const IString& path, St
 std::vector<Triangles> obj(std::string_view content, const IString& path, Status& status);
 /// The files beside an OBJ file that have its colours.
 std::vector<std::filesystem::path> materialFilesOf(const std::filesystem::path& obj);
+/// The colours in such a file, by their names. Empty if there is no such file.
+std::map<HString, Color> materialsIn(const std::filesystem::path& file);
 std::vector<Triangles> threeMf(const IString& path, Status& status);
 void warnOfEarlyEnd(const IString& path, Status& status);
 

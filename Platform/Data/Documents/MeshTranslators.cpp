@@ -167,24 +167,20 @@ private:
     }
 
     Status write(const std::vector<Triangles>& solids, const IString& path) const override {
-        std::ostringstream text;
-        text.imbue(std::locale::classic());
-        std::map<HString, Color> colors;
-        for (const Triangles& solid : solids) {
-            if (solid.color)
-                colors.emplace(materialOf(solid), *solid.color);
-        }
         const auto file = toPath(path);
         auto materials = std::filesystem::path(file).replace_extension(".mtl");
         // Materials that the replaced file doesn't use belong to a design of another program.
         if (std::filesystem::exists(materials) &&
             std::ranges::count(MeshReaders::materialFilesOf(file), materials) == 0)
             materials.replace_filename(file.filename().string() + ".mtl");
-        if (!colors.empty())
+        Palette palette(materials);
+        std::ostringstream text;
+        text.imbue(std::locale::classic());
+        if (std::ranges::any_of(solids, [](const Triangles& solid) { return !!solid.color; }))
             text << "mtllib " << materials.filename().string() << '\n';
         std::size_t next = 1;
         for (const Triangles& solid : solids) {
-            text << "o " << ToHString(solid.name) << '\n' << "usemtl " << materialOf(solid) << '\n';
+            text << "o " << ToHString(solid.name) << '\n' << "usemtl " << palette.materialOf(solid) << '\n';
             // Nine digits are all that single precision has, but solids far away need more.
             text.precision(solid.origin == DrGePoint3d() ? 9 : 15);
             for (std::size_t i = 0; i < solid.corners.size(); ++i) {
@@ -194,23 +190,48 @@ private:
             for (std::size_t i = 0; i + 2 < solid.corners.size(); i += 3, next += 3)
                 text << "f " << next << ' ' << next + 1 << ' ' << next + 2 << '\n';
         }
-        const Status status = colors.empty() ? Status() : writeMaterials(colors, materials);
+        const Status status = palette.write();
         return status.isOk() ? FileUtil::writeFile(file, text.str()) : status;
     }
 
-    /// The name of a solid's colour in the file beside it.
-    static HString materialOf(const Triangles& solid) {
-        return solid.color ? "color_" + solid.color->toHex().substr(1) : "none";
-    }
+    /// The materials beside an OBJ file. New ones are added, and all others stay: further OBJ files may use
+    /// them, and so does the replaced one if the new one can't be written.
+    class Palette {
+    public:
+        explicit Palette(const std::filesystem::path& file)
+            : file_(file), colors_(MeshReaders::materialsIn(file)) {
+            added_.imbue(std::locale::classic());
+        }
 
-    static Status writeMaterials(const std::map<HString, Color>& colors, const std::filesystem::path& file) {
-        std::ostringstream text;
-        text.imbue(std::locale::classic());
-        for (const auto& [name, color] : colors)
-            text << "newmtl " << name << "\nKd " << color.red << ' ' << color.green << ' ' << color.blue
-                 << '\n';
-        return FileUtil::writeFile(file, text.str());
-    }
+        /// The name of a solid's colour.
+        HString materialOf(const Triangles& solid) {
+            HString name = solid.color ? "color_" + solid.color->toHex().substr(1) : "none";
+            // Other programs keep the names when the user changes the colours.
+            while (colors_.contains(name) && (!solid.color || colors_[name].toHex() != solid.color->toHex()))
+                name += '_';
+            if (solid.color && colors_.emplace(name, *solid.color).second)
+                added_ << "newmtl " << name << "\nKd " << solid.color->red << ' ' << solid.color->green << ' '
+                       << solid.color->blue << '\n';
+            return name;
+        }
+
+        Status write() const {
+            if (added_.view().empty())
+                return {};
+            Status status;
+            std::error_code ignored;
+            HString content =
+                std::filesystem::exists(file_, ignored) ? contentOf(ToIString(file_), status) : HString();
+            if (!content.empty() && !content.ends_with('\n'))
+                content += '\n';
+            return status.isOk() ? FileUtil::writeFile(file_, content + added_.str()) : status;
+        }
+
+    private:
+        const std::filesystem::path file_;
+        std::map<HString, Color> colors_;
+        std::ostringstream added_;
+    };
 };
 
 class ThreeMfTranslator : public MeshTranslator {

@@ -9,6 +9,7 @@
 #include "Platform/Data/Documents/Shapes.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Documents/Triangles.h"
+#include "Tests/Support/FullDisk.h"
 #include "Tests/Support/MeshFormats.h"
 #include "Tests/Support/TestSupport.h"
 
@@ -145,8 +146,8 @@ TEST(Translators, TellBodiesWithTheSameNameApartByTheirComponents) {
 TEST(Translators, LeaveTheColorsOfOtherDesignsAlone) {
     const auto folder = Tests::newFolder();
     FileUtil::writeFile(folder / "red.mtl", "newmtl red\nKd 1 0 0\n");
-    FileUtil::writeFile(folder / "red.obj",
-                        "mtllib red.mtl\nusemtl red\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+    FileUtil::writeFile(folder / "red.obj", "mtllib red.mtl\nusemtl red\nv 0 0 0\nv 1 0 0\nv 0 1 0\no " +
+                                                HString(200, 'x') + "\nf 1 2 3\n");
     Status status;
     const Document* const design = import(folder / "red.obj", status);
     ASSERT_TRUE(design);
@@ -164,6 +165,27 @@ TEST(Translators, LeaveTheColorsOfOtherDesignsAlone) {
         EXPECT_TRUE(exported("table.obj")) << time;
         EXPECT_FALSE(std::filesystem::exists(folder / "table.obj.mtl")) << time;
     }
+
+    // Two files share their materials, and the user has painted "color_ff0000" and "none" green elsewhere.
+    FileUtil::writeFile(folder / "a.mtl", "newmtl color_ff0000\nKd 0 1 0\nnewmtl none\nKd 0 1 0");
+    for (const char* name : {"a.obj", "b.obj"})
+        FileUtil::writeFile(folder / name,
+                            "mtllib a.mtl\nusemtl color_ff0000\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n");
+    const auto colorIn = [&](const char* name) {
+        return visibleBodies(import(folder / name, status)->activeAsset()).at(0).color->toHex();
+    };
+    {
+        const Tests::FullDisk disk(200);
+        EXPECT_FALSE(TranslatorFileRecognizer()
+                         .translator(ToIString(folder / "a.obj"))
+                         ->save(design->activeAsset(), ToIString(folder / "a.obj"), status));
+    }
+    EXPECT_EQ(colorIn("a.obj"), "#00ff00");
+    for (int time = 0; time < 2; ++time)
+        EXPECT_EQ(exported("a.obj")->toHex(), "#ff0000") << time;
+    EXPECT_EQ(colorIn("b.obj"), "#00ff00");
+    bodiesOf(design).at(0)->color({});
+    EXPECT_FALSE(exported("a.obj"));
 }
 
 TEST(Translators, ReadExactSolids) {
