@@ -236,15 +236,26 @@ json linksToJson(const std::vector<LinkInfo>& links, const IString& design) {
 
 /// Returns the file that the link of this design leads to. If both were copied or moved together, that is the
 /// file in the new place, so that changes there don't reach the original. This also holds if another design
-/// has replaced that file, as in a folder that was never copied.
-fs::path linkedFile(const json& link, const fs::path& design) {
+/// has replaced that file, as in a folder that was never copied. `real` is the design's path without links.
+fs::path linkedFile(const json& link, const fs::path& design, const fs::path& real) {
     const fs::path fromHere = textOf(link, "pathFromHere");
-    const fs::path file = (design.parent_path() / fromHere).lexically_normal();
+    if (fromHere.empty())
+        return textOf(link, "path");
     std::error_code ignored;
-    return !fromHere.empty() && fs::is_regular_file(file, ignored) ? file : fs::path(textOf(link, "path"));
+    const auto isRight = [&](const fs::path& file) {
+        return fs::is_regular_file(file, ignored) &&
+               DesignFile::readLineage(ToIString(file)) == textOf(link, "lineageId");
+    };
+    const fs::path file = (design.parent_path() / fromHere).lexically_normal();
+    // From a linked folder, ".." leads elsewhere than the text of the path says.
+    const fs::path behindLinks = (real.parent_path() / fromHere).lexically_normal();
+    if (behindLinks != file && !isRight(file) && isRight(behindLinks))
+        return behindLinks;
+    return fs::is_regular_file(file, ignored) ? file : fs::path(textOf(link, "path"));
 }
 
 std::vector<std::shared_ptr<LinkInfo>> linksFromJson(const json& object, const IString& design) {
+    const fs::path real = FileUtil::realPath(toPath(design));
     std::vector<std::shared_ptr<LinkInfo>> links;
     for (const json& entry : listOf(object, "links")) {
         if (!entry.is_object() || textOf(entry, "name").empty())
@@ -255,7 +266,7 @@ std::vector<std::shared_ptr<LinkInfo>> linksFromJson(const json& object, const I
         link->linkType(type != entry.end() && type->is_number_integer() ? type->get<int>()
                                                                         : LinkInfo::reference);
         link->fromPath(design);
-        link->toPath(ToIString(linkedFile(entry, toPath(design))));
+        link->toPath(ToIString(linkedFile(entry, toPath(design), real)));
         link->lineageId(ToIString(textOf(entry, "lineageId")));
         link->lineageUrn(ToIString(textOf(entry, "lineageUrn")));
         link->versionUrn(ToIString(textOf(entry, "versionUrn")));

@@ -301,6 +301,34 @@ TEST(Links, LeadElsewhereOnTheComputerOnlyWithConsent) {
     LinkMgr::askAboutFilesElsewhere(nullptr);
 }
 
+TEST(Links, LeadToTheSameDesignFromALinkedFolder) {
+    namespace fs = std::filesystem;
+    const auto folder = Tests::newFolder();
+    for (const char* const name : {"real/rigs", "home"})
+        fs::create_directories(folder / name);
+    fs::create_directory_symlink(folder / "real/rigs", folder / "home/current");
+    const fs::path pin = folder / "real/pin.v3d";
+    Design part, other, whole;
+    Status status;
+    ASSERT_TRUE(part.document->saveAs(ToIString(pin), status));
+    ASSERT_TRUE(other.document->saveAs(ToIString(folder / "home/pin.v3d"), status));
+    whole.adapter->insert(part.document.get(), whole.root, {});
+    ASSERT_TRUE(whole.document->saveAs(ToIString(folder / "real/rigs/rig.v3d"), status));
+    for (const Design* each : {&whole, &part, &other})
+        each->document->close();
+    const auto partOf = [](const fs::path& rig) {
+        return toPath(LinkMgr::readLinksFromDisk(ToIString(rig)).at(0)->toPath());
+    };
+    EXPECT_EQ(partOf(folder / "home/current/rig.v3d"), pin);
+    fs::rename(folder / "real", folder / "moved");
+    fs::remove(folder / "home/current");
+    fs::create_directory_symlink(folder / "moved/rigs", folder / "home/current");
+    EXPECT_EQ(partOf(folder / "home/current/rig.v3d"), folder / "moved/pin.v3d");
+    // Another design that has replaced the part is meant to be shown.
+    fs::rename(folder / "home/pin.v3d", folder / "moved/pin.v3d");
+    EXPECT_EQ(partOf(folder / "moved/rigs/rig.v3d"), folder / "moved/pin.v3d");
+}
+
 TEST(SampleDesigns, OpenWithWhatTheyReferTo) {
     Status status;
     const auto samples = makeSampleDesigns(Tests::newFolder(), status);
