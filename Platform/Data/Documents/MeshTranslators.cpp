@@ -142,6 +142,11 @@ private:
         content.resize(BinaryStl::start);
         std::uint32_t count = 0;
         for (const Triangles& solid : solids) {
+            if (isTooFar(solid))
+                return StatusCode::makeError(StringTable::getLocalizedString(
+                    "Platform", "TooFarForStl",
+                    "An STL file can't hold a design that lies so far from the origin. Move it closer, or "
+                    "export it as OBJ or 3MF."));
             for (std::size_t i = 0; i + 2 < solid.corners.size(); i += 3, ++count) {
                 std::array<std::array<float, 3>, 4> triangle{};
                 for (std::size_t corner = 0; corner < 3; ++corner) {
@@ -154,6 +159,17 @@ private:
         }
         std::memcpy(content.data() + BinaryStl::header, &count, sizeof count);
         return FileUtil::writeFile(toPath(path), content);
+    }
+
+    /// Whether single precision, which these files have, would deform the solid at its place: by more than a
+    /// millimetre, and so much that it can be seen.
+    static bool isTooFar(const Triangles& solid) {
+        constexpr double visible = 1e-4;
+        const BBox box = boundsOf(solid.corners);
+        const DrGePoint3d& origin = solid.origin;
+        const double farthest = std::max({std::abs(origin.x), std::abs(origin.y), std::abs(origin.z)});
+        const double deviation = farthest * std::numeric_limits<float>::epsilon();
+        return deviation > millimetre && deviation > visible * box.size().length();
     }
 };
 

@@ -111,6 +111,12 @@ TEST(Translators, KeepNamesColorsAndFarPlaces) {
         const BBox box = bodies[0].body->bounds().transformedBy(bodies[0].place);
         EXPECT_LT(box.minPt().distanceTo(far), 1e-3);
         EXPECT_LT((box.size() - DrGeVector3d{0.1, 0.2, 0.3}).length(), 1e-3);
+        // Its numbers aren't exact enough.
+        const auto stl = Tests::newFolder() / "Site.stl";
+        EXPECT_FALSE(TranslatorFileRecognizer()
+                         .translator(ToIString(stl))
+                         ->save(design->activeAsset(), ToIString(stl), status));
+        EXPECT_FALSE(std::filesystem::exists(stl));
     }
 }
 
