@@ -55,9 +55,21 @@ void writeMesh(std::ostream& text, const PlacedBody& body) {
     for (const auto& [a, b, c] : mesh.triangles)
         next() << a << ", " << (mirrored ? c : b) << ", " << (mirrored ? b : c);
     text << "]\n";
+    // The points have single precision, so those of a solid far away are measured from a place near it.
+    DrGePoint3d origin;
+    if (!mesh.points.empty()) {
+        const auto& [x, y, z] = mesh.points.front();
+        origin = originNear(body.place * DrGePoint3d{x, y, z});
+    }
+    if (origin != DrGePoint3d()) {
+        const auto precision = text.precision(15);
+        text << "        double3 xformOp:translate = (" << origin.x << ", " << origin.y << ", " << origin.z
+             << ")\n        uniform token[] xformOpOrder = [\"xformOp:translate\"]\n";
+        text.precision(precision);
+    }
     begin("point3f[] points");
     for (const auto& [x, y, z] : mesh.points) {
-        const DrGePoint3d point = body.place * DrGePoint3d{x, y, z};
+        const DrGeVector3d point = body.place * DrGePoint3d{x, y, z} - origin;
         next() << '(' << point.x << ", " << point.y << ", " << point.z << ')';
     }
     text << "]\n";

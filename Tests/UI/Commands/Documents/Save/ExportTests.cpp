@@ -109,9 +109,18 @@ TEST_F(Export, OtherProgramsGetAppearancesThatTheyKnow) {
         return label->text().contains("unsupported appearance: <i><b>Cherry &lt;Wood&gt;</b></i>");
     }));
 
+    Ks::Asset* const design = shown()->activeAsset();
+    const auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(design->adapter());
+    auto* const remote = adapter->newComponent(L"Remote");
+    design->create<Ks::Geometry::Body>(remote, L"Pin")->mesh(Ks::Shapes::box({0, 0, 0}, {1, 2, 3}));
+    adapter->insert(remote, adapter->rootComponent(), DrGeMatrix3d::translation({350'000'001, 0, 0}));
+
     inDialog({{L"comboType", question.filters}, {L"SaveButton", L"click"}});
     Tests::run(L"KuCommands.ExportCmd");
     const Ks::HString file = Ks::FileUtil::readTextFile(folder / "Plate.usdz").value_or("");
+    // The points have single precision, which can't hold such places.
+    EXPECT_THAT(file, testing::HasSubstr("xformOp:translate = (350000000, 0, 0)"));
+    EXPECT_THAT(file, testing::HasSubstr("(2, 2, 3)"));
     // Other programs expect the content at this position in the package.
     EXPECT_EQ(file.find("#usda 1.0"), 64u);
     EXPECT_THAT(file, testing::HasSubstr("inputs:metallic = 1"));
