@@ -354,6 +354,34 @@ void tellOfCopies(const Ks::Document& document) {
                                     Ku::MissingXRefDIUtil::listOf({copies.begin(), copies.end()}, L"<br>"))});
 }
 
+/// Tells the user which files hold other designs than those with which an assembly was saved. Somebody may
+/// have replaced them, or the assembly was copied into a folder with files of the same names.
+void tellOfOtherDesigns(const Ks::Document& document) {
+    std::set<Ks::IString> others;
+    for (const auto& saved : Ks::DesignFile::readLinks(document.path())) {
+        const auto link = document.linkMgr()->linkInfo(saved->name());
+        const Ks::Document* const shown = link && !link->keepsGeometry() ? link->toDocument() : nullptr;
+        if (shown && !saved->nonVeltraCADFile() && Ks::Utility::isPlainFile(*shown) &&
+            shown->path() == saved->toPath() && shown->lineageId() != saved->lineageId())
+            others.insert(Ks::Strings::sanitizeName(shown->path()));
+    }
+    const Ks::IString id = L"otherDesigns" + document.path();
+    if (others.empty()) {
+        Ks::NotificationStore::get()->deleteNotification(id);
+        return;
+    }
+    Ks::NotificationStore::get()->createNotification(
+        {.type = Ks::NotificationInfo::warning,
+         .presentation = Ks::NotificationInfo::stickyToast,
+         .id = id,
+         .heading = localizedString("OtherDesignsTitle", "Other Components"),
+         .message = localizedString("OtherDesigns",
+                                    "<b>%1%</b> was saved with other designs than those that are in these "
+                                    "files now:<br>%2%",
+                                    Ks::Strings::sanitizeName(document.displayName()),
+                                    Ku::MissingXRefDIUtil::listOf({others.begin(), others.end()}, L"<br>"))});
+}
+
 /// Adds the design to the recent ones. This isn't done for earlier versions, temporary files and designs
 /// without a file.
 void noteAsRecent(const OpenDocumentParams& params) {
@@ -654,6 +682,7 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
         describeVersions(params.document);
         renewComponentsLater(params.document);
         tellOfCopies(*document);
+        tellOfOtherDesigns(*document);
         steps.next();
     }
     if (params.alreadyOpen)

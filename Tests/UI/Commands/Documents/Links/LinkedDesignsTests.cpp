@@ -179,7 +179,29 @@ TEST_F(LinkedDesignsTest, AFileSaysThatItShowsCopiesOfComponentsThatCantBeHad) {
         ASSERT_EQ(!told, isReachable);
         if (told)
             EXPECT_THAT(ToHString(told->message), HasSubstr(copy));
+        EXPECT_FALSE(notice(L"otherDesigns"));
     }
+}
+
+TEST_F(LinkedDesignsTest, AFileSaysThatAnotherDesignHasTakenThePlaceOfItsComponent) {
+    const auto folder = Tests::newFolder();
+    const auto file = [&](const char* name) { return (folder / name).string(); };
+    for (const char* const name : {"pin.v3d", "other.v3d"}) {
+        newDesign(L"Part");
+        run("Document.Save " + file(name));
+    }
+    newDesign(L"Rig");
+    run("Commands.Start VeltraImportCommand path string::" + file("pin.v3d"));
+    run("Document.Save " + file("rig.v3d"));
+    closeAll();
+    run("Document.Open " + file("rig.v3d"));
+    EXPECT_FALSE(notice(L"otherDesigns"));
+    closeAll();
+    std::filesystem::rename(file("other.v3d"), file("pin.v3d"));
+    run("Document.Open " + file("rig.v3d"));
+    const auto told = notice(L"otherDesigns");
+    ASSERT_TRUE(told);
+    EXPECT_THAT(ToHString(told->message), HasSubstr(file("pin.v3d")));
 }
 
 TEST_F(LinkedDesignsTest, UpdateReferencesReadsFilesAgainThatAnotherProgramHasChanged) {
