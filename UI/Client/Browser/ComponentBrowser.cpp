@@ -5,7 +5,6 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Scene/NamedViews.h"
 #include "UI/Client/Browser/BrowserModel.h"
-#include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -22,6 +21,7 @@
 #include <QtGui/QPainter>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QHeaderView>
+#include <QtWidgets/QLabel>
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QScrollBar>
@@ -30,6 +30,35 @@
 namespace Ku {
 
 namespace {
+
+/// Says at the mouse why a name can't be entered. The user may already be typing it, so all keys go here
+/// until he presses Enter or Escape, or clicks: otherwise the letters would run commands.
+class RenameRefusal : public QLabel {
+public:
+    explicit RenameRefusal(const Ks::IString& reason)
+        : QLabel(Ks::toQString(reason), QApplication::activeWindow(), Qt::Popup) {
+        setObjectName("renameRefusal");
+        setAttribute(Qt::WA_DeleteOnClose);
+        setWordWrap(true);
+        setMargin(10);
+        setFixedWidth(300);
+        adjustSize();
+        const QRect window = parentWidget() ? parentWidget()->window()->geometry() : QRect();
+        const QPoint last = window.bottomRight() - rect().bottomRight(), at = QCursor::pos();
+        move(qBound(window.left(), at.x(), last.x()), qBound(window.top(), at.y(), last.y()));
+    }
+
+private:
+    void keyPressEvent(QKeyEvent* event) override {
+        if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter || event->key() == Qt::Key_Escape)
+            close();
+    }
+    void mousePressEvent(QMouseEvent*) override { close(); }
+};
+
+void refuseRename(const Ks::IString& reason) {
+    (new RenameRefusal(reason))->show();
+}
 
 /// The tree of the active design. It has the same selection as the canvas.
 class ComponentBrowser : public QTreeView,
@@ -104,9 +133,10 @@ public:
     void rename() {
         const QModelIndexList selected = selectionModel()->selectedIndexes();
         if (selected.isEmpty())
-            return say(clientString("RenameNothing", "Select something in the design, then rename it."));
+            return refuseRename(
+                clientString("RenameNothing", "Select something in the design, then rename it."));
         if (!selected.front().flags().testFlag(Qt::ItemIsEditable))
-            return say(
+            return refuseRename(
                 clientString("RenameElsewhere",
                              "This can't be renamed here. A design is renamed in its project, and what it "
                              "holds while it is open."));
@@ -114,9 +144,6 @@ public:
         // Only one row may be selected, since all selected objects would get the name.
         selectionModel()->setCurrentIndex(selected.front(), QItemSelectionModel::ClearAndSelect);
         edit(selected.front());
-    }
-    static void say(const Ks::IString& text) {
-        MessageManager::get()->addMessage(Message::make(text, L"rename_notpossible", 2));
     }
 
 private:
@@ -388,8 +415,7 @@ void BrowserManager::renameSelected() {
     for (QWidget* widget : QApplication::allWidgets())
         if (auto* browser = dynamic_cast<ComponentBrowser*>(widget); browser && browser->isVisible())
             return browser->rename();
-    ComponentBrowser::say(
-        clientString("RenameWithoutBrowser", "Names are typed into the browser. Show it first."));
+    refuseRename(clientString("RenameWithoutBrowser", "Names are typed into the browser. Show it first."));
 }
 
 }  // namespace Ku

@@ -105,6 +105,29 @@ TEST_F(Editing, NamesAreTypedIntoTheTree) {
     EXPECT_FALSE(browser[0]->parent()->collapsed());
 }
 
+TEST_F(Editing, ANameForWhatCannotBeRenamedDoesNotRunCommands) {
+    auto* const window = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    window->show();
+    QApplication::setActiveWindow(window);
+    auto* const tree = window->findChild<QTreeView*>("componentBrowser");
+    tree->setFocus();
+    // The first row is the design itself. The other index selects nothing.
+    for (const QModelIndex& selected : {tree->model()->index(0, 0), QModelIndex()}) {
+        tree->selectionModel()->select(selected, QItemSelectionModel::ClearAndSelect);
+        QTest::keyClick(tree, Qt::Key_F2);
+        const auto typing = [&] {
+            QWidget* const popup = QApplication::activePopupWidget();
+            return popup ? popup : tree;
+        };
+        for (const char letter : {'M', '6', ' ', 's', 'c', 'r', 'e', 'w'})
+            QTest::keyClick(typing(), letter);
+        ASSERT_TRUE(QApplication::activePopupWidget());
+        EXPECT_EQ(QApplication::activePopupWidget()->objectName(), "renameRefusal");
+        QTest::keyClick(typing(), Qt::Key_Return);
+        EXPECT_FALSE(QApplication::activePopupWidget());
+    }
+}
+
 TEST_F(Editing, TheDialogOfACommandOpensAfterANameThatTheUserIsTypingIsTaken) {
     auto* const window = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
     window->show();
