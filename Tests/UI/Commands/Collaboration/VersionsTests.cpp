@@ -3,6 +3,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Test/UnitTest.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
@@ -2470,7 +2471,7 @@ TEST_F(Versions, ThePanelStaysWhenTheLatestVersionTakesThePlaceOfTheDesign) {
 }
 
 TEST_F(Versions, ThePanelOfAComponentChoosesItsVersion) {
-    const Document* const assembly = design("Frame", {bracket});
+    Document* const assembly = design("Frame", {bracket});
     selectInserted();
     start(L"ShowComponentHistoryCmd");
     const auto entry = [&](const char* key, int number) {
@@ -2482,8 +2483,18 @@ TEST_F(Versions, ThePanelOfAComponentChoosesItsVersion) {
     say("choose_commit", entry("fileUrn", 5));
     EXPECT_FALSE(assembly->isDirty())
         << "an invalid request and the current version must not change the assembly";
+    SelectionMgr::activeSessionSelectionSet()->set({});
+    const auto steps = Tests::newFolder() / "steps.txt";
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(steps).isOk());
     say("choose_commit", entry("fileUrn", 3));
+    TranscriptMgr::get()->endRecording();
     EXPECT_EQ(insertedBodies(assembly), 3);
+    assembly->transactionMgr()->undo();
+    ASSERT_EQ(insertedBodies(assembly), 5);
+    Status status;
+    EXPECT_TRUE(TranscriptMgr::get()->replay(steps, status).isOk()) << ToHString(status.toString());
+    EXPECT_EQ(insertedBodies(assembly), 3);
+    EXPECT_TRUE(SelectionMgr::activeSessionSelectionSet()->paths().empty());
 
     start(L"ShowHistoryCmd");
     EXPECT_EQ(say("choose_commit", entry("fileUrn", 3)), "-");

@@ -8,6 +8,7 @@
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Commands/SelectCommand.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Collaboration/Versions/CyclonChooseVersionInput.h"
@@ -44,6 +45,17 @@ void showFailure(const Ks::Status& status) {
 
 // ---- the panel
 
+/// A replay can't use the panel, so the choice is recorded as the same steps in the dialog of Choose Version.
+void recordChoice(const Ks::IString& component, int version) {
+    const Ks::SelectionSet* const selection = SelectionMgr::activeSessionSelectionSet();
+    const Ks::IString selected = selection ? CommandTranscript::textOf(selection->selections()) : L"";
+    for (const Ks::IString& line :
+         {L"Selections.Set " + Ks::Strings::quote(component), Ks::IString(L"Commands.Start ChooseVersionCmd"),
+          L"Commands.SetInput ChosenVersion " + std::to_wstring(version),
+          Ks::IString(L"Commands.Start CommitCommand"), L"Selections.Set " + Ks::Strings::quote(selected)})
+        CommandTranscript::write(line);
+}
+
 void showHistory(const CommandContext& context, ComponentInstance* instance, Ks::Status& status) {
     if (!context.asset())
         return status.addError(
@@ -60,9 +72,13 @@ void showHistory(const CommandContext& context, ComponentInstance* instance, Ks:
     }
     if (const auto facade = component && instance->isXDocumentRef() ? XRefDocFacade::of(instance) : nullptr) {
         request.appType = ShowHistoryController::appTypeChooseCommit;
-        request.use = [facade](const Ks::HString& versionUrn) {
+        request.use = [facade, path = CommandTranscript::textOf({Ks::LogicalSelection::make(
+                                   Ks::ObjectPath(instance))})](const Ks::HString& versionUrn) {
+            const int version = Ks::Store::numberOfVersion(versionUrn);
             Ks::Status outcome;
-            facade->changeToVersion(Ks::Store::numberOfVersion(versionUrn), outcome);
+            facade->changeToVersion(version, outcome);
+            if (outcome.isOk())
+                recordChoice(path, version);
             showFailure(outcome);
         };
     }
