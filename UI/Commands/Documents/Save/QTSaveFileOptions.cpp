@@ -164,6 +164,10 @@ void QTSaveFileOptions::connectEvents() {
     if (m_hideableUI)
         QTFolderBrowser::connectEvents();
     connect(m_saveButton, &QPushButton::clicked, this, &QTSaveFileOptions::save);
+    connect(m_editName, &QLineEdit::returnPressed, this, [this] {
+        if (getPath().empty())
+            m_nameWithoutPlace = m_editName->text();
+    });
     if (m_dontSaveButton)
         connect(m_dontSaveButton, &QPushButton::clicked, this, &QTSaveFileOptions::dontSave);
     if (m_comboType)

@@ -152,6 +152,8 @@ private:
     /// The id of the listed file whose name was last copied to the name field. When the list is updated, the
     /// name isn't copied again, since the user may have changed it.
     QString m_fileOfName;
+    /// The name for which the user has pressed Return while the service was still sending the place.
+    std::optional<QString> m_nameWithoutPlace;
     /// The file that the user has agreed to replace.
     std::filesystem::path m_agreedPath;
 };

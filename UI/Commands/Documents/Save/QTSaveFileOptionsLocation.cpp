@@ -83,6 +83,15 @@ bool QTSaveFileOptions::setPath(FolderPath path) {
     if (!QTFolderBrowser::setPath(std::move(path)))
         return false;
     updateLabels();
+    // Saves now if the user has already pressed Return, and has neither typed nor chosen anything since then.
+    if (std::exchange(m_nameWithoutPlace, {}) == m_editName->text() && focusWidget() == m_editName)
+        QMetaObject::invokeMethod(
+            this,
+            [this] {
+                if (isVisible())
+                    save();
+            },
+            Qt::QueuedConnection);
     return true;
 }
 

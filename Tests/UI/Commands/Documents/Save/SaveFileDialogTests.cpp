@@ -10,6 +10,7 @@
 #include "UI/Client/Framework/CommandContext.h"
 
 #include <QtCore/QRegularExpression>
+#include <QtTest/QTest>
 
 using namespace Ku;
 using namespace Ks;
@@ -229,6 +230,27 @@ TEST_F(SaveFileDialogTest, AFailingServiceCanBeAskedAgain) {
     ASSERT_TRUE(service.answers("good").isOk());
     tryAgain->click();
     Tests::waitUntil([&] { return panel->findChild<QPushButton*>("SaveButton")->isEnabled(); });
+}
+
+TEST_F(SaveFileDialogTest, ReturnSavesAsSoonAsThePlaceHasArrived) {
+    for (const bool typesOn : {true, false}) {
+        ASSERT_TRUE(service.answers("slow", 500).isOk());
+        const auto panel = QTSaveFileOptions::create(question);
+        panel->show();
+        const auto* const save = panel->findChild<QPushButton*>("SaveButton");
+        auto* const name = panel->findChild<QLineEdit*>("editName");
+        name->setFocus();
+        QTest::keyClicks(name, "Early");
+        QTest::keyClick(name, Qt::Key_Return);
+        ASSERT_TRUE(panel->isVisible() && !save->isEnabled());
+        if (typesOn)
+            QTest::keyClicks(name, " bird");
+        Tests::waitUntil([&] { return save->isEnabled(); });
+        Ks::waitFor([&] { return !panel->isVisible(); }, 200);
+        EXPECT_EQ(panel->isVisible(), typesOn);
+        EXPECT_EQ(panel->result(), typesOn ? QDialog::Rejected : QDialog::Accepted);
+        ASSERT_TRUE(service.answers("good").isOk());
+    }
 }
 
 TEST_F(SaveFileDialogTest, ConfiguredDesignsAreExportedAsOneOrAsTheActiveConfiguration) {
