@@ -1,6 +1,8 @@
 #include "UI/Client/Framework/CommandInputBaseUI.h"
 
 #include "Platform/Base/OS.h"
+#include "UI/Client/Dialogs/Message.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/FutureCommandInput.h"
 #include "UI/Client/Framework/SelectionCommandInput.h"
 #include "UI/Client/Framework/Slider.h"
@@ -9,6 +11,7 @@
 #include "UI/Client/Support/Icons.h"
 
 #include <QtCore/QSignalBlocker>
+#include <QtCore/QTimer>
 #include <QtGui/QKeyEvent>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QCheckBox>
@@ -22,6 +25,8 @@
 #include <QtWidgets/QSpinBox>
 #include <QtWidgets/QTextBrowser>
 #include <QtWidgets/QToolButton>
+
+#include <boost/format.hpp>
 
 namespace Ku {
 
@@ -61,12 +66,29 @@ bool isReadable(const QLineEdit* edit, const RealValueCommandInput* input) {
            input->parse(edit->text().toStdWString(), value);
 }
 
+/// Tells the user that his text isn't used. Delayed, since he may just be cancelling the command. Then the
+/// field is gone or hidden.
+void refuse(const QString& typed, const QLineEdit* edit, const RealValueCommandInput* input) {
+    const Ks::IString text = clientString("NoValue", "\"%1%\" is no value for %2%. The former one stays.");
+    const auto message = Message::make(
+        (boost::wformat(text) % Ks::Strings::sanitizeName(typed.toStdWString()) % input->info()->name())
+            .str(),
+        L"no_value", MessageBox::warningIcon);
+    QTimer::singleShot(0, edit, [edit, message] {
+        if (edit->isVisible())
+            MessageManager::get()->addMessage(message);
+    });
+}
+
 /// Applies the entered text. A text that is no number is replaced by the present value. A text that the user
 /// hasn't changed is ignored, since it may be rounded.
 void takeTyped(QLineEdit* edit, RealValueCommandInput* input) {
     double value = 0;
-    if (edit->text() != Ks::toQString(input->displayText()) &&
-        input->parse(edit->text().toStdWString(), value))
+    const QString typed = edit->text().trimmed();
+    if (!typed.isEmpty() && !isReadable(edit, input))
+        refuse(typed, edit, input);
+    else if (edit->text() != Ks::toQString(input->displayText()) &&
+             input->parse(edit->text().toStdWString(), value))
         input->change(value, byUser);
     edit->setText(Ks::toQString(input->displayText()));
     input->readable(true);
@@ -129,8 +151,7 @@ private:
     /// Called for Return after an invalid text. Shows the present value again, so that the user notices the
     /// mistake. Otherwise Return would accept the dialog with that value.
     void putBack() {
-        input_->readable(true);
-        setText(Ks::toQString(input_->displayText()));
+        takeTyped(this, input_);
         selectAll();
     }
     /// The last values, the newest first. They are kept for further runs of the command.

@@ -1,4 +1,5 @@
 #include "Platform/Base/OptionGroups.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Framework/CommandDialog.h"
 #include "UI/Client/Windows/Typing.h"
@@ -92,6 +93,23 @@ TEST(CommandDialogs, DoNotGoOnWithoutTheNumberThatWasMeant) {
     EXPECT_EQ(command->width->value(), 50)
         << "the typed number must be stored before the next event is handled";
     EXPECT_TRUE(edit->hasFocus());
+
+    edit->selectAll();
+    QTest::keyClicks(edit, "10+5");
+    Ku::Typing::take();
+    EXPECT_EQ(command->width->value(), 50);
+    const auto isTold = [](const wchar_t* text) {
+        Ks::waitFor([] { return false; }, 10);
+        const auto notices = Ks::NotificationStore::get()->getNotifications();
+        return std::ranges::any_of(
+            notices, [text](const auto& notice) { return notice.message.find(text) != Ks::IString::npos; });
+    };
+    EXPECT_TRUE(isTold(L"10+5")) << "the text disappears, so the user must hear that it wasn't used";
+    edit->selectAll();
+    QTest::keyClicks(edit, "7x");
+    Ku::Typing::take();
+    dialog.hide();
+    EXPECT_FALSE(isTold(L"7x")) << "the user has cancelled the command";
 }
 
 TEST(CommandDialogs, ReadNumbersAsTheirUsersWriteThem) {
