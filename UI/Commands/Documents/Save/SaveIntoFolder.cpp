@@ -195,8 +195,11 @@ void MovedComponents::follow(Ks::Document& document) {
         for (const auto& [link, former] : following.links_) {
             const Ks::HString version = versionOfMoved(Ks::ToHString(link->lineageId()),
                                                        awaitedSave(Ks::ToHString(former.lineageId)));
-            if (Ks::EarlierVersions::isEarlier(version))
-                Ks::EarlierVersions::pin(*link, version);
+            // Otherwise the components inside it would be shown in their newest versions.
+            Ks::EarlierVersions::pinAsSaved(*link,
+                                            {.reason = Ks::EarlierVersions::ShownDesign::asSaved,
+                                             .urn = version,
+                                             .below = Ks::Store::Composition::savedIn(file->versionUrn)});
         }
         return;
     }

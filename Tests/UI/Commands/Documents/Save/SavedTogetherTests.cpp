@@ -1254,11 +1254,18 @@ TEST_F(SavedElsewhere, AnAssemblyCanBeRecoveredWhileItsDrawingIsOpen) {
 }
 
 TEST_F(SavedElsewhere, AnEarlierVersionShowsTheChangesWithWhichItWasSaved) {
+    Document* const bolt = design("Bolt");
+    const HString boltId = ToHString(bolt->lineageId());
     Document* const pin = design("Pin");
     run("Dashboard.ActivateProject \"" + other.name + "\"");
     Document* const rig = design("Rig", {pin});
     const HString rigId = ToHString(rig->lineageId());
+    activate(pin);
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + boltId);
     changeAndMove(pin, rig);
+    run("Store.Colleague role Bolt editor");
+    addBody(open(boltId), L"Rib", 3);
+    save(shown());
     save(open(rigId));
     closeAll();
     const HString copy = item("Pin", home).id;
@@ -1273,6 +1280,10 @@ TEST_F(SavedElsewhere, AnEarlierVersionShowsTheChangesWithWhichItWasSaved) {
         ASSERT_TRUE(part);
         EXPECT_EQ(ToHString(part->lineageId()), copy);
         EXPECT_EQ(root(part)->bodies().size(), 2u);
+        const Document* const inner = root(part)->instances().front()->linkInfo()->toDocument();
+        ASSERT_TRUE(inner);
+        EXPECT_EQ(ToHString(inner->url()), Store::versionId(boltId, 1));
+        EXPECT_TRUE(EarlierVersions::versionsNotShown(*earlier).empty());
         EXPECT_FALSE(earlier->isDirty());
         closeAll();
     }
