@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -255,6 +256,29 @@ static std::map<HString, Store::Item> separateCopies(const JSONRef& shown) {
     return copies;
 }
 
+/// Returns the designs that have the changes to components with which an assembly was saved, by the former
+/// lineages of the components: their separate copies, and what the user has saved elsewhere, since their
+/// projects have refused it. `shown` comes from the assembly's save.
+static std::map<HString, Store::Reference> designsWithChanges(const JSONRef& shown) {
+    std::map<HString, Store::Reference> designs;
+    for (const auto& [component, copy] : separateCopies(shown))
+        designs[component] = {.toItemId = copy.id, .name = copy.name};
+    for (const CloudFile& file : CloudFileStore::get()->filesWith(movedSaves)) {
+        const auto item = service().item(file.lineageUrn);
+        // The first versions there are the refused saves, in their order.
+        int number = 0;
+        for (const JSONRef& save : file.openArguments[movedSaves].children()) {
+            ++number;
+            for (const JSONRef& component : shown.children()) {
+                if (item && component.asHString() == save.asHString())
+                    designs[component.name()] = {
+                        .toItemId = item->id, .toVersion = number, .name = item->name};
+            }
+        }
+    }
+    return designs;
+}
+
 /// Whether the link always shows the newest state of its component.
 static bool followsComponent(const LinkInfo& link) {
     return !link.keepsGeometry() && !EarlierVersions::isPinned(link);
@@ -289,7 +313,7 @@ bool showsVersion(const Document& open, const HString& versionUrn) {
     if (!open.replacesOtherWork())
         return true;
     const JSONNode properties(version->properties);
-    const auto copies = separateCopies(properties["shown"]);
+    const auto copies = designsWithChanges(properties["shown"]);
     return std::ranges::none_of(open.linkMgr()->allLinkInfos(), [&](const auto& link) {
         return followsComponent(*link.second) && copies.contains(ToHString(link.second->lineageId()));
     });
@@ -324,7 +348,7 @@ void followArrival(const std::filesystem::path& file) {
 
 bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::path& file) {
     const JSONNode properties(version.properties);
-    auto copies = separateCopies(properties["shown"]);
+    auto copies = designsWithChanges(properties["shown"]);
     if (copies.empty())
         return false;
     const auto links = LinkMgr::readLinksFromDisk(ToIString(version.file));
@@ -338,14 +362,17 @@ bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::pat
     for (const auto& link : links) {
         if (const auto copy = copies.find(ToHString(link->lineageId())); copy != copies.end())
             updater.updateLinkInfoOnDisk(file, {.name = link->name(),
-                                                .lineageUrn = ToIString(copy->second.id),
+                                                .lineageUrn = ToIString(copy->second.toItemId),
                                                 .displayName = ToIString(copy->second.name)});
     }
     if (updater.files.empty() || !updater.saveAllToDisk())
         return false;
     for (Store::Reference& reference : version.references) {
         if (const auto copy = copies.find(reference.toItemId); copy != copies.end())
-            reference = {.toItemId = copy->second.id, .kind = reference.kind, .name = copy->second.name};
+            reference = {.toItemId = copy->second.toItemId,
+                         .toVersion = copy->second.toVersion,
+                         .kind = reference.kind,
+                         .name = copy->second.name};
     }
     version.file = file;
     return true;

@@ -73,7 +73,8 @@ bool isArriving(const HString& versionUrn, const std::vector<QueueItem>& saves);
 /// Sets the new version in the open document of a cached file whose save has arrived.
 void followArrival(const std::filesystem::path& file);
 /// Makes an assembly refer to the separate copies that its components have become after they were saved
-/// together with it. Writes it to `file`. Returns false if nothing has changed.
+/// together with it, and to the designs as which the user has saved them elsewhere. Writes it to `file`.
+/// Returns false if nothing has changed.
 bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::path& file);
 
 }  // namespace Ks::CloudService

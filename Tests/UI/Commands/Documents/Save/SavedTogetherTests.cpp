@@ -1289,6 +1289,35 @@ TEST_F(SavedElsewhere, AnEarlierVersionShowsTheChangesWithWhichItWasSaved) {
     }
 }
 
+TEST_F(SavedElsewhere, AnAssemblyThatArrivesLaterRefersToAComponentThatWasSavedElsewhere) {
+    Document* const pin = design("Pin");
+    Document* const rig = design("Rig", {pin});
+    const HString rigId = ToHString(rig->lineageId());
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(rig);
+    run("Dashboard.SaveCmd Changed");
+    closeAll();
+    run("Store.Colleague role Pin reader");
+    for (const wchar_t* const answer : {L"Save As", L"Open"})
+        Ku::ScriptedAnswers::get()->add(answer);
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return names(home).size() == 1 && shown() && shown()->displayName() == L"Rig"; });
+    closeAll();
+    run("Store.Colleague role Pin editor");
+    restart();
+    Tests::waitUntil([&] { return service.item(rigId)->tipVersion == 2; });
+    waitForUploads();
+    closeAll();
+    Tests::clearCache();
+    const Document* const part = root(open(rigId))->instances().front()->linkInfo()->toDocument();
+    ASSERT_TRUE(part);
+    EXPECT_EQ(ToHString(part->lineageId()), item("Pin", home).id);
+    EXPECT_EQ(root(part)->bodies().size(), 2u);
+}
+
 TEST_F(SavedElsewhere, EachSaveOfAnAssemblyShowsThatOfItsComponentThere) {
     Document* const pin = design("Pin");
     Document* const rig = design("Rig", {pin});
