@@ -287,10 +287,10 @@ void offerFilesOfFormerAccounts(const HString& user) {
     std::set<IString> names;
     for (const fs::path& uploads : folderEntries(PathInfo::uploadsDirectory())) {
         const HString account = uploads.filename();
-        if (account == user || service().user(account) || service().localUserId().empty())
+        if (account == user || service().user(account) || service().localUserId().empty() ||
+            Accounts::get()->isOfOther(account))
             continue;
-        if (!Accounts::get()->isOfOther(account))
-            former.accounts.insert(account);
+        former.accounts.insert(account);
         FileCache cache;
         cache.open(PathInfo::cloudCacheDirectory() / account);
         const auto offer = [&](const CloudFile& cached, const fs::path& file) {

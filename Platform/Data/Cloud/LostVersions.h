@@ -22,11 +22,10 @@ class UploadQueue;
 void keepLostVersions(FileCache& cache, const UploadQueue& uploads);
 
 /// Called at sign-in, after the folder of the service was replaced by that of another account. Makes recovery
-/// copies of the designs that accounts which the service doesn't know have on this computer. Their own files
-/// stay, since their projects may be put back.
+/// copies of the designs that accounts which the service doesn't know have on this computer, unless these
+/// belong to somebody else. Their own files stay, since their projects may be put back.
 void offerFilesOfFormerAccounts(const HString& user);
-/// Returns those of these accounts whose unsaved work is offered to the signed-in user. It isn't if they
-/// belong to somebody else.
+/// Returns these accounts. Their unsaved work is offered to the signed-in user, too.
 std::set<HString> formerAccounts();
 
 /// Returns the version that the work in a file is based on. This is `versionUrn`, unless the service has lost

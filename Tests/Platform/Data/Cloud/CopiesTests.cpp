@@ -546,13 +546,16 @@ TEST_F(Copies, AreAllKeptWhateverIsPutBackAndHow) {
 
 TEST_F(Copies, OfUnsavedWorkStayWithTheirPersonWhenTheProjectsOfAnotherComputerComeHere) {
     const Ks::Store::User usual = *service.user(service.localUserId());
-    const auto signInAs = [&](const HString& email) {
+    const auto become = [&](const HString& email) {
         Ks::Store::User user = *service.user(service.localUserId());
         user.email = email;
         ASSERT_TRUE(service.saveUser(user).isOk());
+        Ks::OptionMgr::get()->userFolderId(user.id);
+    };
+    const auto signInAs = [&](const HString& email) {
+        become(email);
         Ks::BaseAuth::globalInstance()->logOut();
         Ks::BaseAuth::globalInstance()->login(false);
-        Ks::OptionMgr::get()->userFolderId(user.id);
     };
     signInAs("ann@example.com");
     save("one");
@@ -574,12 +577,13 @@ TEST_F(Copies, OfUnsavedWorkStayWithTheirPersonWhenTheProjectsOfAnotherComputerC
     fs::remove(somebody);
     service.close();
     for (const HString email : {"bob@example.com", "ann@example.com"}) {
-        putBack(another);
+        putBack(another, [&] { become(email); });
         signInAs(email);
         const auto copies = recoveryCopies();
         EXPECT_EQ(std::ranges::any_of(copies, [](const auto& copy) { return noteOf(copy) == "unsaved"; }),
                   email == "ann@example.com")
             << email;
+        EXPECT_EQ(copies.empty(), email == "bob@example.com") << "what she has saved isn't his either";
         closeAll();
         auth->logOut();
     }
