@@ -385,8 +385,12 @@ void ArchiveImport::repairLinks(const V3zNode& host, bool asFiles, const std::ma
         }
         const HString version =
             target->newVersion ? Store::versionId(target->newLineage, target->newVersion) : "";
+        // Each version of a configured design creates one of each configuration, also of those of which the
+        // archive has no file.
+        const V3zNode* const design = map_.find(target->configuredDesign);
+        const HString& item = design ? design->newLineage : target->newLineage;
         const auto isNewer = [&](const V3zNode& other) {
-            return other.newLineage == target->newLineage && other.newVersion > target->newVersion;
+            return other.newLineage == item && other.newVersion > target->newVersion;
         };
         link->keepCopies(copies);
         updater.updateLinkInfoOnDisk(
