@@ -5,6 +5,8 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/StepOrder.h"
+#include "Platform/Data/Documents/Transaction.h"
 
 namespace Ks::ChangesOfUser {
 
@@ -27,6 +29,9 @@ public:
                    ? std::optional(ofUser_.at(document.sessionWideID()))
                    : std::nullopt;
     }
+    bool isEarlier(const Transaction& step) const {
+        return TranscriptMgr::get()->replaying() && step.id() <= lastStep_;
+    }
     void noteSaved(const Document& document) { saved_.insert(document.sessionWideID()); }
 
 private:
@@ -37,6 +42,7 @@ private:
                (!saved_.contains(id) || CloudService::isOnlyHere(toPath(document.path())));
     }
     void begin() {
+        lastStep_ = StepOrder::last();
         saved_.clear();
         ofUser_.clear();
         for (const Document* const each : DocumentMgr::get()->dirtyDocuments()) {
@@ -58,6 +64,8 @@ private:
     Counts ofUser_, left_;
     /// The documents that were saved since the replay began.
     std::set<std::uint32_t> saved_;
+    /// The last step before the replay.
+    int lastStep_ = 0;
 };
 auto& replays = *new Replays;
 
@@ -69,6 +77,10 @@ bool areIn(const Document& document) {
 
 bool areLeftOut(const Document& document) {
     return !replays.isDecided && replays.before(document) == document.changeCount();
+}
+
+bool isEarlier(const Transaction& step) {
+    return replays.isEarlier(step);
 }
 
 void noteSaved(const Document& document) {

@@ -3,6 +3,7 @@
 namespace Ks {
 
 class Document;
+class Transaction;
 
 /// The unsaved changes that were there before the present replay. The replay doesn't drop them without asking
 /// the user, and saves them only in designs that it has changed, too. Changes that an earlier replay has left
@@ -13,6 +14,9 @@ namespace ChangesOfUser {
 bool areIn(const Document& document);
 /// Whether the save of an assembly has to leave this component as it is, since it has no other changes.
 bool areLeftOut(const Document& document);
+/// Whether the step was made before the present replay, in any design. The replay neither undoes nor redoes
+/// it.
+bool isEarlier(const Transaction& step);
 
 /// Has to be called when the document was saved, and nothing has prevented its upload.
 void noteSaved(const Document& document);

@@ -1,6 +1,7 @@
 #include "UI/Client/Commands/UndoRedoCommands.h"
 
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Documents/ChangesOfUser.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -70,8 +71,11 @@ protected:
     void onExecute(Ks::Status& status) override {
         std::vector<int> wanted;
         for (const Ks::Transaction* step : UndoRedoCmdDef::steps(assetSession(), isUndo_)) {
-            if (int(wanted.size()) < steps_)
-                wanted.push_back(step->id());
+            if (int(wanted.size()) >= steps_)
+                break;
+            if (Ks::ChangesOfUser::isEarlier(*step))
+                return status.addError(earlierText(*step));
+            wanted.push_back(step->id());
         }
         for (const int id : wanted) {
             const auto steps = UndoRedoCmdDef::steps(assetSession(), isUndo_);
@@ -139,6 +143,18 @@ protected:
     }
 
 private:
+    Ks::IString earlierText(const Ks::Transaction& step) const {
+        const Ks::IString text =
+            isUndo_ ? ClientCommands::text("UndoEarlier",
+                                           "\"%1%\" changed %2% before this script began, so the script "
+                                           "can't undo it.")
+                    : ClientCommands::text("RedoEarlier",
+                                           "\"%1%\" was undone in %2% before this script began, so the "
+                                           "script can't redo it.");
+        return (boost::wformat(text) % step.userName() %
+                Ks::DesignStates::get()->shownName(Ks::StepOrder::documentOf(step)))
+            .str();
+    }
     /// Also tells what the next Undo or Redo does, since that leaves out all steps in the same design.
     Ks::IString heldBackText(const Ks::Transaction& step) const {
         const auto place = [](const Ks::Transaction& of) {
