@@ -482,6 +482,38 @@ TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAReplayAfterAnotherOne) {
     }
 }
 
+TEST_F(UnsavedWorkTest, OfTheUserIsNeitherUndoneNorRedoneByAReplay) {
+    const auto script = Tests::newFolder() / "steps.txt";
+    const HString change = "Document.PartNumber P-7\n", undo = "Commands.Start UndoCommand\n",
+                  redo = "Commands.Start RedoCommand\n";
+    struct {
+        HString lines;
+        bool hasUndone, isError;
+        const char* number;
+    } const cases[]{
+        {undo, false, true, "Mine"},
+        {redo, true, true, "First"},
+        {change + undo, false, false, "Mine"},
+        {change + undo + redo, false, false, "P-7"},
+        {change + undo + undo, false, true, "Mine"},
+        {change + "Commands.Start UndoDropDownCommand TransactionIndex int::1", false, true, "P-7"}};
+    for (const auto& [lines, hasUndone, isError, number] : cases) {
+        part();
+        run("Document.PartNumber First");
+        run("Document.PartNumber Mine");
+        if (hasUndone)
+            run("Commands.Start UndoCommand");
+        FileUtil::writeFile(script, lines);
+        Status status;
+        TranscriptMgr::get()->replay(script, status);
+        EXPECT_EQ(status.isError(), isError) << lines << ToHString(status.toString());
+        EXPECT_EQ(run("Document.PartNumber"), number) << lines;
+        run("Commands.Start UndoCommand");
+        EXPECT_NE(run("Document.PartNumber"), number) << "the user can still undo all steps";
+        closeAll();
+    }
+}
+
 TEST_F(UnsavedWorkTest, OfTheUserIsHisUntilTheReplayHasSavedIt) {
     const TextCommandFunction cancel("WorkTest", "CancelUploads", "Cancels all uploads", "", [](const auto&) {
         for (const auto& job : CloudService::CloudFileStore::get()->getRunningUploadJobs())

@@ -186,6 +186,26 @@ TEST_P(ArchiveImports, AnAssemblyShowsTheConfigurationThatItHadAlsoIfItsDesignWa
     EXPECT_EQ(visibleBodies(flat->activeAsset()).size(), 1u);
 }
 
+TEST_P(ArchiveImports, AnAssemblyKeepsAnEarlierConfigurationBesideTheNewestOfAnother) {
+    Document* const hub = configured("Hub");
+    addBody(hub, L"Mast", 9);
+    save(hub);
+    Document* const flat = member(hub, "Flat");
+    Document* const cart = design("Cart", {flat, member(hub, "Tall")});
+    const auto link = root(cart)->instances().front()->linkInfo();
+    ASSERT_TRUE(
+        EarlierVersions::show(*cart, *link, Store::versionId(ToHString(flat->lineageId()), 1)).isOk());
+    save(cart);
+    exported(cart);
+    closeAll();
+    upload({archive});
+    const Document* const imported = open(item("Cart", inbox.id).id);
+    std::vector<std::size_t> bodies;
+    for (const auto& instance : root(imported)->instances())
+        bodies.push_back(visibleBodies(instance->linkInfo()->toDocument()->activeAsset()).size());
+    EXPECT_THAT(bodies, ElementsAre(1u, 3u));
+}
+
 TEST_P(ArchiveImports, ACircleOfReferencesImports) {
     Document* const inner = design("Inner");
     Document* const outer = design("Outer", {inner});
