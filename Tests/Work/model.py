@@ -336,6 +336,9 @@ class World:
             each.changed_in = None
             each.done, each.undone = [], []
         self.tabs.remove(design)
+        for each in self.designs:
+            if each.changed_in == design:
+                each.changed_in = None  # the changes stay in the tab of their own design
         self.end_history(design)
         if not design.versions:
             self.designs.remove(design)
