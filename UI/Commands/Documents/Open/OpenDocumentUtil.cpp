@@ -322,6 +322,25 @@ void validateReferences(const Ks::Document& document) {
                           L"opendoc_badreferences", MessageBox::warningIcon));
 }
 
+/// Shows the document's notice about some of its components' files, or removes it if `files` is empty. `text`
+/// has places for the document's name and for the files.
+void tellOfFiles(const Ks::Document& document, const wchar_t* notice, const Ks::IString& heading,
+                 const Ks::IString& text, const std::set<Ks::IString>& files) {
+    const Ks::IString id = notice + document.path();
+    if (files.empty()) {
+        Ks::NotificationStore::get()->deleteNotification(id);
+        return;
+    }
+    Ks::NotificationStore::get()->createNotification(
+        {.type = Ks::NotificationInfo::warning,
+         .presentation = Ks::NotificationInfo::stickyToast,
+         .id = id,
+         .heading = heading,
+         .message = Ku::Commands::withArguments(
+             text, {Ks::Strings::sanitizeName(document.displayName()),
+                    Ku::MissingXRefDIUtil::listOf({files.begin(), files.end()}, L"<br>")})});
+}
+
 /// Tells the user which designs from projects a file shows as copies, which are files too. Nothing in a copy
 /// says whether it was changed since it left the project. What the user changes in place goes into the copy.
 void tellOfCopies(const Ks::Document& document) {
@@ -337,21 +356,12 @@ void tellOfCopies(const Ks::Document& document) {
                 copies.insert(Ks::Strings::sanitizeName(shown->path()));
         }
     }
-    const Ks::IString id = L"copiesOfComponents" + document.path();
-    if (copies.empty()) {
-        Ks::NotificationStore::get()->deleteNotification(id);
-        return;
-    }
-    Ks::NotificationStore::get()->createNotification(
-        {.type = Ks::NotificationInfo::warning,
-         .presentation = Ks::NotificationInfo::stickyToast,
-         .id = id,
-         .heading = localizedString("CopiesOfComponentsTitle", "Copies of Components"),
-         .message = localizedString("CopiesOfComponents",
-                                    "<b>%1%</b> shows copies of designs from projects. They may have been "
-                                    "changed, and your own changes to them stay in these files:<br>%2%",
-                                    Ks::Strings::sanitizeName(document.displayName()),
-                                    Ku::MissingXRefDIUtil::listOf({copies.begin(), copies.end()}, L"<br>"))});
+    tellOfFiles(document, L"copiesOfComponents",
+                localizedString("CopiesOfComponentsTitle", "Copies of Components"),
+                localizedString("CopiesOfComponents",
+                                "<b>%1%</b> shows copies of designs from projects. They may have been "
+                                "changed, and your own changes to them stay in these files:<br>%2%"),
+                copies);
 }
 
 /// Tells the user which files hold other designs than those with which an assembly was saved. Somebody may
@@ -365,21 +375,11 @@ void tellOfOtherDesigns(const Ks::Document& document) {
             shown->path() == saved->toPath() && shown->lineageId() != saved->lineageId())
             others.insert(Ks::Strings::sanitizeName(shown->path()));
     }
-    const Ks::IString id = L"otherDesigns" + document.path();
-    if (others.empty()) {
-        Ks::NotificationStore::get()->deleteNotification(id);
-        return;
-    }
-    Ks::NotificationStore::get()->createNotification(
-        {.type = Ks::NotificationInfo::warning,
-         .presentation = Ks::NotificationInfo::stickyToast,
-         .id = id,
-         .heading = localizedString("OtherDesignsTitle", "Other Components"),
-         .message = localizedString("OtherDesigns",
-                                    "<b>%1%</b> was saved with other designs than those that are in these "
-                                    "files now:<br>%2%",
-                                    Ks::Strings::sanitizeName(document.displayName()),
-                                    Ku::MissingXRefDIUtil::listOf({others.begin(), others.end()}, L"<br>"))});
+    tellOfFiles(document, L"otherDesigns", localizedString("OtherDesignsTitle", "Other Components"),
+                localizedString("OtherDesigns",
+                                "<b>%1%</b> was saved with other designs than those that are in these "
+                                "files now:<br>%2%"),
+                others);
 }
 
 /// Adds the design to the recent ones. This isn't done for earlier versions, temporary files and designs
