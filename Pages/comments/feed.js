@@ -104,7 +104,6 @@ const showSaving = () => cover(place, { icon: "spinner", text: text("Save in pro
 const beginWriting = () => document.activeElement === document.body && writing.querySelector("textarea")?.focus();
 
 function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEarlierVersion, configurations = [] } }) {
-    app.versionUrn = documentUri;
     const draft = isEarlierVersion ? documentUri : lineageUri;
     if (documentUri && draft === app.draft) {
         configurations.forEach(moveDraft);

@@ -5,7 +5,7 @@ import { notify } from "../common/notice.js";
 import { text, textsLoaded } from "../common/panel-texts.js";
 
 /** `draft` is the id of the draft for a new comment: each earlier version of a design has its own. */
-export const app = { user: "", design: "", draft: "", versionUrn: "", canView: true, canLink: true };
+export const app = { user: "", design: "", draft: "", canView: true, canLink: true };
 
 /**
  * The drafts by the id of the design or comment, as `[text, { link, picture }]`. They are stored with the user's

@@ -11,8 +11,10 @@ import { app, hasDraft, listen, run } from "./session.js";
 
 const elementOf = (id) => document.getElementById(`comment-${id}`);
 const linkButton = (title, onclick, className = "") => make("button", { className: `text ${className}`, onclick }, title);
-const versionOf = ({ parent }) => parent.version && `v${parent.version}`;
-const timeAndVersion = (comment) => [when(comment.published), versionOf(comment)].filter(Boolean).join(" · ");
+/** A configured design also has the comments on its configurations, which have versions of their own. */
+const versionOf = ({ parent }) => parent.version && [`v${parent.version}`, parent.configuration].filter(Boolean).join(" · ");
+const withVersion = (time, comment) => [time, versionOf(comment)].filter(Boolean).join(" · ");
+const timeAndVersion = (comment) => withVersion(when(comment.published), comment);
 
 onNewDay(() => document.querySelectorAll("time").forEach((time) => put(time, timeAndVersion(time.comment))));
 
@@ -69,10 +71,10 @@ function show(id, action) {
     return run("ViewCommentCmd", { id, action });
 }
 
-async function openVersion(id, version) {
+async function openVersion(id, { documentUri, lineageUri }) {
     wanted = id;
     await call("Comments.ViewCommentAfterOpenVersion", { id, action: "switchWorkspace" });
-    run("CyclonOpenAttachmentCommand", { fileUri: app.versionUrn.replace(/\d+$/, version), extUrn: app.design });
+    run("CyclonOpenAttachmentCommand", { fileUri: documentUri, extUrn: lineageUri });
 }
 
 /** Shows the view of a comment. If the comment belongs to another version or workspace, adds a link that opens it. */
@@ -81,12 +83,12 @@ async function view({ id }, hint) {
     const origin = await call("Comments.getWorkspaceAndVersion", { id });
     // Another user has deleted the comment meanwhile.
     if (!origin) return call("Comments.refresh");
-    const { workspace, versionComparison, commentFileVersion, bLatestVersion, isVersionDeleted } = origin;
+    const { workspace, versionComparison, bLatestVersion, isVersionDeleted } = origin;
     const version = bLatestVersion
         ? "This comment is from the latest version. Click to open in a new tab"
         : `This comment is from ${versionComparison < 0 ? "an older" : "a newer"} version. Click to open in read-only tab`;
     if (isVersionDeleted) put(hint, text("The version of this comment was deleted"));
-    else if (versionComparison) put(hint, linkButton(text(version), () => openVersion(id, commentFileVersion)));
+    else if (versionComparison) put(hint, linkButton(text(version), () => openVersion(id, origin)));
     else if (workspace) {
         const words = text("This comment is from the ") + workspace + text(" workspace. Click to switch workspaces and view");
         put(hint, linkButton(words, () => (put(hint), show(id, "switchWorkspace"))));
@@ -110,7 +112,11 @@ const header = (comment, isReply) =>
         "header",
         { className: "bar" },
         make("h2", { className: "clipped" }, comment.actor.name),
-        make("time", { className: "caption", title: exactly(comment.published), comment }, timeAndVersion(comment)),
+        make(
+            "time",
+            { className: "caption clipped", title: withVersion(exactly(comment.published), comment), comment },
+            timeAndVersion(comment),
+        ),
         comment.actor.id === app.user && iconButton("trash", text("Delete"), () => remove(comment, isReply), { name: "delete" }),
     );
 

@@ -2,8 +2,11 @@
 
 namespace Ks::CloudBrowser::Comments {
 
-Comment::Comment(Store::Comment record, IString actorName)
-    : record_(std::move(record)), actorName_(std::move(actorName)) {
+Comment::Comment(Store::Comment record, IString actorName, HString designUrn, IString configuration)
+    : record_(std::move(record)),
+      actorName_(std::move(actorName)),
+      designUrn_(std::move(designUrn)),
+      configuration_(std::move(configuration)) {
     data_["id"] = record_.id;
     data_["actor"]["id"] = record_.authorId;
     data_["actor"]["name"] = actorName_;
@@ -12,6 +15,7 @@ Comment::Comment(Store::Comment record, IString actorName)
     data_["updated"] = record_.modified;
     data_["parent"]["id"] = parentUrn();
     data_["parent"]["version"] = parentVersion();
+    data_["parent"]["configuration"] = configuration_;
     for (const JSONRef& more : JSONNode(record_.properties).children()) {
         if (!data_.exists(more.name()))
             data_[more.name()] = more;

@@ -16,12 +16,16 @@ enum ChangeType { unchanged = 0, added = 1, removed = 2, updated = 3 };
 /// One comment, without its replies.
 class Comment {
 public:
-    Comment(Store::Comment record, IString actorName);
+    /// `designUrn` is the design whose list has the comment. If the comment was made on one of its
+    /// configurations, the record has that one, and `configuration` is its name.
+    Comment(Store::Comment record, IString actorName, HString designUrn, IString configuration = {});
 
     const HString& urn() const { return record_.id; }
+    const HString& designUrn() const { return designUrn_; }
+    const IString& configuration() const { return configuration_; }
     /// The comment that this one replies to; for other comments the design.
-    const HString& parentUrn() const { return record_.parentId.empty() ? record_.itemId : record_.parentId; }
-    /// The design's version that was commented.
+    const HString& parentUrn() const { return record_.parentId.empty() ? designUrn_ : record_.parentId; }
+    /// The version of the design, or of its configuration, that was commented.
     HString parentVersion() const {
         return record_.version > 0 ? std::to_string(record_.version) : HString();
     }
@@ -30,13 +34,15 @@ public:
     bool hasAttachment() const { return data_.exists("image"); }
     const Store::Comment& record() const { return record_; }
 
-    /// {"id", "actor": {"id", "name"}, "body", "published", "updated", "parent": {"id", "version"}}, and what
-    /// was sent with the comment: "layoutName", "camera", "links", "image".
+    /// {"id", "actor": {"id", "name"}, "body", "published", "updated", "parent": {"id", "version",
+    /// "configuration"}}, and what was sent with the comment: "layoutName", "camera", "links", "image".
     const JSONNode& data() const { return data_; }
 
 private:
     Store::Comment record_;
     IString actorName_;
+    HString designUrn_;
+    IString configuration_;
     JSONNode data_;
 };
 

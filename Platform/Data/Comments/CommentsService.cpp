@@ -30,7 +30,7 @@ Status unknownComment() {
 }
 
 TreeNode::Pointer read(const HString& documentUrn) {
-    std::map<HString, IString> names;
+    std::map<HString, IString> names, configurations;
     std::vector<Comment> comments;
     for (Store::Comment& record : service().comments(documentUrn)) {
         const auto [name, isNew] = names.try_emplace(record.authorId);
@@ -38,7 +38,12 @@ TreeNode::Pointer read(const HString& documentUrn) {
             const auto author = service().user(record.authorId);
             name->second = author ? ToIString(author->name()) : IString();
         }
-        comments.emplace_back(std::move(record), name->second);
+        const auto [configuration, isOther] = configurations.try_emplace(record.itemId);
+        if (isOther && record.itemId != documentUrn) {
+            const auto item = service().item(record.itemId);
+            configuration->second = item ? ToIString(item->name) : IString();
+        }
+        comments.emplace_back(std::move(record), name->second, documentUrn, configuration->second);
     }
     return TreeNode::make(documentUrn, std::move(comments));
 }
@@ -291,7 +296,7 @@ Service::Future Service::reply(const HString& parentId, const RequestData& reque
     const TreeNode::Pointer parent = CacheManager::get()->getCache(parentId);
     return start(parentId, requestToken, status, [=, this]() -> Answer {
         return parent && parent->comment()
-                   ? save(parent->comment()->record().itemId, parentId, {}, request, requestToken)
+                   ? save(parent->comment()->designUrn(), parentId, {}, request, requestToken)
                    : Answer(nullptr, unknownComment());
     });
 }
@@ -304,7 +309,7 @@ Service::Future Service::erase(const HString& commentId, Status& status) {
         if (done.isOk()) {
             // Only top-level comments have pictures.
             removePicture(node->comment()->data());
-            return renew(node->comment()->record().itemId, {});
+            return renew(node->comment()->designUrn(), {});
         }
         return {nullptr, done};
     };

@@ -26,23 +26,25 @@ Item itemOfLink(Change& change, const HString& versionId) {
     return item;
 }
 
+/// Also tells the configured design of a configuration, since its list has the comment too.
+void announceComment(Change& change, LocalServiceEvent::Action action, const Comment& comment) {
+    change.announce(LocalServiceEvent::comment, action, comment.id, comment.itemId);
+    const auto item = change.db.one<Item>("WHERE id = ?", comment.itemId);
+    if (const HString design = item ? designOfConfigurations(item->folderId) : HString(); !design.empty())
+        change.announce(LocalServiceEvent::comment, action, comment.id, design);
+}
+
 }  // namespace
 
 std::vector<Comment> LocalService::comments(const HString& itemId) const {
     // In the order of writing, even if the clock was set back, so that answers follow their comment. A
     // configured design also has the comments on its configurations, since no list shows those. The first one
     // is the standard design that was converted.
-    auto comments = data_->read([&](Database& db) {
+    return data_->read([&](Database& db) {
         return db.all<Comment>(
             "WHERE item = ?1 OR item IN (SELECT id FROM items WHERE folder = ?2) ORDER BY rowid", itemId,
             configurationFolderId(itemId));
     });
-    for (Comment& comment : comments) {
-        if (comment.itemId != itemId)
-            comment.version = 1;
-        comment.itemId = itemId;
-    }
-    return comments;
 }
 
 Status LocalService::saveComment(Comment& comment) {
@@ -61,10 +63,7 @@ Status LocalService::saveComment(Comment& comment) {
         saved.created = known ? known->created : change.time;
         saved.modified = change.time;
         change.db.save(saved);
-        change.announce(LocalServiceEvent::comment,
-                        known ? LocalServiceEvent::changed : LocalServiceEvent::added, saved.id, item.id);
-        if (const HString design = designOfConfigurations(item.folderId); !design.empty())
-            change.announce(LocalServiceEvent::comment, LocalServiceEvent::changed, saved.id, design);
+        announceComment(change, known ? LocalServiceEvent::changed : LocalServiceEvent::added, saved);
         comment = saved;
     });
 }
@@ -79,7 +78,7 @@ Status LocalService::removeComment(const HString& id) {
             "WITH RECURSIVE thread(id) AS (VALUES(?) UNION SELECT comments.id FROM comments, thread "
             "WHERE parent = thread.id) DELETE FROM comments WHERE id IN thread",
             id);
-        change.announce(LocalServiceEvent::comment, LocalServiceEvent::removed, id, comment.itemId);
+        announceComment(change, LocalServiceEvent::removed, comment);
     });
 }
 

@@ -390,6 +390,49 @@ TEST_F(CommentsPanel, AnUnsentCommentStaysWithADesignThatIsConverted) {
     page->expect("find('.writing textarea')?.value", "Too short");
 }
 
+TEST_F(CommentsPanel, ACommentStaysWithItsVersionWhenTheDesignIsConverted) {
+    addBody(bracket, L"Rib", 2);
+    save(bracket);
+    say("Comments.postText", R"({"comment": "Too thin"})");
+    waitUntil([&] { return !service.comments(lineage).empty(); });
+    run("Store.Colleague comment Bracket Indeed");
+    run("Store.Colleague comment Bracket Really");
+    closeAll();
+    run("Store.Colleague convert Bracket");
+    const HString converted = item("Bracket", home).id;
+    Document* const all = open(converted);
+    activate(all);
+    const auto page = showPanel();
+    page->expect("texts('article .body')", "Really|Indeed|Too thin");
+    page->see("article time", "v2 · Configuration 1");
+    page->click("article .view");
+    page->see("article[aria-current] .hint", "older");
+    page->click(".hint button");
+    waitUntil([&] { return shown() != all && isRunning(L"ViewCommentCmd"); });
+    EXPECT_EQ(ToHString(shown()->url()), Store::versionId(lineage, 2));
+    page->expect("texts('article time').includes('Configuration')", "false");
+
+    // The comment can also be viewed in the configured design while both are open.
+    activate(all);
+    page->see("article time", "Configuration 1");
+    page->click("article .view");
+    page->see("article[aria-current]");
+
+    run("Store.EditComment Bracket \"Far too thin\"");
+    page->expect("texts('article .body')", "Really|Indeed|Far too thin");
+    const Store::Comment edited = service.comments(converted).at(0);
+    EXPECT_EQ(Store::versionId(edited.itemId, edited.version), Store::versionId(lineage, 2));
+    run("Store.Colleague uncomment Bracket");
+    awaitNotice(1);
+    waitFor([] { return notices().size() > 1; }, 300);
+    EXPECT_EQ(notices().size(), 1u) << "although both designs have the comment";
+    closeAll();
+    activate(open(converted));
+    page->see("article time", "Configuration 1");
+    run("Store.Colleague uncomment Bracket");
+    EXPECT_EQ(awaitNotice(2).heading, L"Robin Berg deleted a comment on Bracket (Configuration 1) v2");
+}
+
 TEST_F(CommentsPanel, WhoeverLeavesIsAskedAboutCommentsThatHaveNotArrived) {
     const auto isAsked = [] { return QTShutdownMenu(nullptr).hasEntries(); };
     auto& drafts = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});

@@ -275,11 +275,13 @@ public:
 
 private:
     void onExecute(Ks::Status&) override {
-        const auto node =
-            Comments::CacheManager::get()->getCache(Ks::ToHString(commandContext().argumentAsString("id")));
-        Ks::Document& document = *asset()->document();
+        const HString id = Ks::ToHString(commandContext().argumentAsString("id")),
+                      lineage = Ks::ToHString(asset()->document()->lineageId());
+        const auto node = Comments::CacheManager::get()->getCache(id);
+        const auto ofDesign = Comments::CacheManager::get()->getCache(lineage);
+        // The comments on a configuration that has just been opened aren't cached yet.
         if (!node || !node->comment() ||
-            Ks::ToIString(node->comment()->record().itemId) != document.lineageId())
+            (node->comment()->record().itemId != lineage && !(ofDesign && ofDesign->hasDecedent(id))))
             return endCommand(cancelled);
         show(node->comment()->data());
         entered_ = true;

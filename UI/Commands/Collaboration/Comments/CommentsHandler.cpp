@@ -8,6 +8,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
@@ -278,7 +279,13 @@ void CommentsHandler::onGetWorkspaceAndVersion(Call& call) {
     if (!node || !node->comment())
         return call.status.addError(L"The comment is not known.");
     const Comments::Comment& comment = *node->comment();
-    const int version = comment.record().version, shown = call.design.file->versionNumber;
+    const HString& lineage = comment.record().itemId;
+    const HString commented = Ks::Store::versionId(lineage, comment.record().version);
+    // The design was saved together with the commented version of its configuration. That has no such save if
+    // it is older than the design, which was converted then.
+    const int version = Ks::Store::numberOfVersion(
+        lineage == call.design.urn ? commented : Ks::Store::configuredVersionOf(commented));
+    const int shown = call.design.file->versionNumber;
     const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(call.design.urn);
     const JSONNode json;
     json["bDocDirty"] = call.design.document->isDirty();
@@ -286,8 +293,9 @@ void CommentsHandler::onGetWorkspaceAndVersion(Call& call) {
     json["workspace"] = Viewables::otherWorkspace(comment.data()["layoutName"].asHString());
     json["versionComparison"] = (version > shown) - (version < shown);
     json["commentFileVersion"] = comment.parentVersion();
-    json["isVersionDeleted"] =
-        !Ks::LocalService::get()->version(Ks::Store::versionId(call.design.urn, version));
+    json["documentUri"] = commented;
+    json["lineageUri"] = lineage;
+    json["isVersionDeleted"] = !Ks::LocalService::get()->version(commented);
     json["bLatestVersion"] = file && file->tipVersion() == version;
     call.answer = json.stringify();
 }

@@ -53,18 +53,23 @@ IString noticeTitle(const Comments::Comment& comment, Comments::ChangeType type,
                         : comment.record().parentId.empty()
                             ? localizedString("CommmentsNotificationCommentedOn", "commented on")
                             : localizedString("CommmentsNotificationRepliedOn", "replied on");
+    const IString configuration =
+        comment.configuration().empty() ? IString() : L" (" + cut(comment.configuration(), 16) + L")";
     // A reply has no version of its own, so its notice names none.
     const HString version = comment.parentVersion().empty() ? "" : " v" + comment.parentVersion();
-    return sanitizeName(comment.actorName()) + L" " + did + L" " + nameInNotice(design) +
+    return sanitizeName(comment.actorName()) + L" " + did + L" " + nameInNotice(design) + configuration +
            Ks::ToIString(version);
 }
 
 /// Shows a notice about another user's change to the comments of an open design.
 void notify(const Comments::Comment& comment, Comments::ChangeType type) {
-    const Ks::Document* const design = CommentsHandler::openDesign(comment.record().itemId);
+    const Ks::Document* const design = CommentsHandler::openDesign(comment.designUrn());
     // A reply without a parent was deleted together with its comment.
     const TreeNode::Pointer parent = CacheManager::get()->getCache(comment.parentUrn());
-    if (!design || !parent)
+    // The notice about the comments of a configuration that is open tells the user already.
+    const HString& commented = comment.record().itemId;
+    const bool isTold = commented != comment.designUrn() && CommentsHandler::openDesign(commented);
+    if (!design || !parent || isTold)
         return;
     IString message = cut(comment.body(), 140);
     if (parent->comment())
@@ -76,7 +81,7 @@ void notify(const Comments::Comment& comment, Comments::ChangeType type) {
     const JSONNode data;
     data["urn"] = comment.urn();
     data["parentUrn"] = comment.parentUrn();
-    data["documentUrn"] = comment.record().itemId;
+    data["documentUrn"] = comment.designUrn();
     data["changeType"] = int(type);
     // The notice shows its link only if it has a message.
     OldNotificationCenter::get()->sendNotification(
@@ -160,11 +165,10 @@ void CommentsHandler::onChangesEvent(Comments::ChangesEvent& event) {
     const auto design = CommentedDesign::active();
     const HString user = Ks::LocalService::get()->currentUserId();
     for (const auto& [node, type] : event.changes) {
-        const Ks::Store::Comment& record = node->comment()->record();
-        const bool isShown = design.file && record.itemId == design.urn;
+        const bool isShown = design.file && node->comment()->designUrn() == design.urn;
         if (isShown && isRefresh)
             continue;
-        if (record.authorId != user) {
+        if (node->comment()->record().authorId != user) {
             notify(*node->comment(), type);
             continue;
         }
