@@ -6,7 +6,7 @@ import { notify } from "../common/notice.js";
 import { text } from "../common/panel-texts.js";
 import { abandon, cover, load } from "../common/state.js";
 import { commentEditor } from "./composer.js";
-import { app, draftFor, listen, moveDraft, ready, renew } from "./session.js";
+import { app, draftFor, listen, moveDraft, ready, renew, repliedIn, takeOver } from "./session.js";
 import { keepViewIn, thread } from "./thread.js";
 
 /**
@@ -56,7 +56,7 @@ function showCount() {
     cover(place, emptiness());
 }
 
-/** A colleague has deleted a comment to which the user was writing a reply. */
+/** Keeps the reply that the user has begun to a comment which was deleted, maybe while another design was shown. */
 function rescue({ id }) {
     if (moveDraft(id)) notify(text("The comment was deleted. Your reply is now in the field for new comments."), { level: "warning" });
 }
@@ -68,9 +68,8 @@ function setComments(all) {
     const { scrollTop } = scroller;
     const focused = document.activeElement;
     const count = Math.max(step, list.childElementCount);
-    const gone = comments?.filter(({ id }) => !all.some((each) => each.id === id)) ?? [];
     comments = all;
-    gone.forEach(rescue);
+    for (const id of repliedIn(app.design)) all.some((each) => each.id === id) || rescue({ id });
     keepViewIn(all);
     put(list);
     showMore(count);
@@ -106,7 +105,7 @@ const beginWriting = () => document.activeElement === document.body && writing.q
 function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEarlierVersion, configurations = [] } }) {
     const draft = isEarlierVersion ? documentUri : lineageUri;
     if (documentUri && draft === app.draft) {
-        configurations.forEach(moveDraft);
+        configurations.forEach(takeOver);
         return void renew(draftFor(draft));
     }
     // Save As Latest makes the earlier version in the tab the latest one, and the user goes on writing.
@@ -117,7 +116,7 @@ function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEa
     app.design = lineageUri;
     app.draft = draft;
     if (former) moveDraft(former);
-    configurations.forEach(moveDraft);
+    configurations.forEach(takeOver);
     put(writing, commentEditor());
     renew(draftFor(draft));
     if (document.hasFocus()) beginWriting();

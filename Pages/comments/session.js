@@ -8,8 +8,8 @@ import { text, textsLoaded } from "../common/panel-texts.js";
 export const app = { user: "", design: "", draft: "", canView: true, canLink: true };
 
 /**
- * The drafts by the id of the design or comment, as `[text, { link, picture }]`. They are stored with the user's
- * preferences.
+ * The drafts by the id of the design or comment, as `[text, { link, picture, design }]`. `design` is the one in whose
+ * comments the user has begun a reply. They are stored with the user's preferences.
  */
 const stored = new Map();
 
@@ -50,6 +50,9 @@ function keepDrafts() {
     ticket("page_option", { name: "CommentDrafts", value: JSON.stringify(all.slice(-20)) });
 }
 
+/** Returns the ids of the comments on this design to which the user has begun a reply. */
+export const repliedIn = (design) => [...stored].filter(([, [, about]]) => about?.design === design).map(([id]) => id);
+
 /**
  * Returns the draft for a design or comment: `{ text, picture, link, status, failure }`. `link` is the object or point
  * that the user has selected for the comment. `status` is the message while the comment is being posted, and `failure`
@@ -58,7 +61,7 @@ function keepDrafts() {
  */
 export function draftFor(id) {
     if (!drafts.has(id)) {
-        const draft = { id, text: "", ...kept(id) };
+        const draft = { id, text: "", design: id.startsWith("urn:") ? undefined : app.design, ...kept(id) };
         drafts.set(id, draft);
         if (draft.token) follow(draft);
     }
@@ -72,14 +75,15 @@ export const hasDraft = (id) => !isEmpty(drafts.get(id) ?? kept(id));
 const withoutPreview = (picture) => picture && { ...picture, imageData: undefined };
 
 export function write(draft, values) {
-    const { id, text, link, token } = Object.assign(draft, values);
+    const { id, text, link, token, design } = Object.assign(draft, values);
     const picture = withoutPreview(draft.picture);
     if (isEmpty(draft)) sessionStorage.removeItem(keyOf(id));
-    else sessionStorage.setItem(keyOf(id), JSON.stringify({ text, picture, link, token }));
-    const content = link || picture ? [text, { link, picture }] : [text];
-    if (JSON.stringify(content) === JSON.stringify(stored.get(id) ?? [""])) return;
+    else sessionStorage.setItem(keyOf(id), JSON.stringify({ text, picture, link, token, design }));
+    const about = link || picture || design ? [{ link, picture, design }] : [];
+    const content = isEmpty(draft) ? undefined : [text, ...about];
+    if (JSON.stringify(content) === JSON.stringify(stored.get(id))) return;
     stored.delete(id);
-    if (!isEmpty(draft)) stored.set(id, content);
+    if (content) stored.set(id, content);
     keepDrafts();
 }
 
@@ -112,6 +116,12 @@ export function moveDraft(id) {
     discard(former);
     draft.changed?.();
     return true;
+}
+
+/** Moves what the user has begun to write about a design into the one that it was converted to. */
+export function takeOver(design) {
+    moveDraft(design);
+    for (const id of repliedIn(design)) write(draftFor(id), { design: app.design });
 }
 
 // ---- sending

@@ -788,6 +788,46 @@ TEST_F(CommentsPanel, TheUserDecidesWhatBecomesOfUnsentWords) {
     EXPECT_TRUE(service.comments(lineage).empty());
 }
 
+TEST_F(CommentsPanel, AReplyIsNotLostWhileTheUserLooksElsewhere) {
+    Document* const other = design("Other");
+    activate(bracket);
+    const auto page = showPanel();
+    const auto beginReply = [&] {
+        run("Store.Colleague comment Bracket Thick");
+        page->click(".heading button");
+        page->click("article .text");
+        write(*page, "article", "Not at all");
+        const auto& kept = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});
+        waitUntil([&] { return kept().find(L"Not at all") != IString::npos; });
+        activate(other);
+        page->see(".state", "No comments yet");
+    };
+    // Its comment is deleted meanwhile.
+    for (const bool isRestart : {false, true}) {
+        beginReply();
+        run("Store.Colleague uncomment Bracket");
+        if (isRestart) {
+            page->expect("(sessionStorage.clear(), globalThis.isOld = true)");
+            panel.load(true);
+            page->expect("globalThis.isOld ? '' : find('textarea')?.value + all('article').length", "0");
+        }
+        activate(bracket);
+        page->expect("find('.writing textarea')?.value", "Not at all");
+        page->click(".writing button", "Cancel");
+    }
+
+    // The other design's comments have arrived, but not yet those of this one.
+    beginReply();
+    bracket->close();
+    run("Store.Answers slow 60000 comments");
+    const HString token = JSONNode(say("Comments.refresh"))["requestToken"].asHString();
+    activate(open(lineage));
+    page->see(".writing");
+    Comments::CommentsEventSource::get()->fireChanges({{}, token});
+    run("Store.Answers good");
+    page->expect("find('article textarea')?.value + find('.writing textarea').value", "Not at all");
+}
+
 TEST_F(CommentsPanel, APostThatIsRefusedSaysOnlyWhyAndWhatHelps) {
     const auto page = showPanel();
     page->see(".state", "No comments yet");

@@ -130,6 +130,10 @@ void CommentsHandler::refreshDocumentComments(const CommentedDesign& design) {
     if (!ActivityFeedController::get()->jsObject())
         return;
     const auto tree = design.file ? CacheManager::get()->getCache(design.urn) : nullptr;
+    // The page gets the comments as soon as they are known. From an empty list it would conclude that they
+    // were deleted.
+    if (design.file && !tree)
+        return;
     const JSONNode comments = tree ? TreeNode::sort(tree, Comments::DateCompare())->toJson() : JSONNode("[]");
     for (const Ks::JSONRef& comment : comments.children())
         updateCommentForActivityUI(*design.file, comment);
