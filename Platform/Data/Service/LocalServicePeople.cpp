@@ -49,14 +49,17 @@ std::vector<Comment> LocalService::comments(const HString& itemId) const {
 
 Status LocalService::saveComment(Comment& comment) {
     return data_->change([&](Change& change) {
-        const Item item = change.need<Item>(comment.itemId);
-        change.allow(item.folderId, Role::reader);
+        Comment saved = comment;
+        // A reply to a comment on a configuration belongs there, even if the user reads it in the list of the
+        // configured design.
+        if (const auto parent = change.db.one<Comment>("WHERE id = ?", comment.parentId))
+            saved.itemId = parent->itemId;
+        change.allow(change.need<Item>(saved.itemId).folderId, Role::reader);
         const auto known = change.db.one<Comment>("WHERE id = ?", comment.id);
         if (known && known->authorId != change.userId)
             throw Refusal("NO_PERMISSION",
                           StringTable::getLocalizedString("LocalService", "OthersComment",
                                                           "Only its author can change a comment."));
-        Comment saved = comment;
         if (saved.id.empty())
             saved.id = newId();
         saved.authorId = change.userId;

@@ -422,6 +422,10 @@ TEST_F(CommentsPanel, ACommentStaysWithItsVersionWhenTheDesignIsConverted) {
     page->expect("texts('article .body')", "Really|Indeed|Far too thin");
     const Store::Comment edited = service.comments(converted).at(0);
     EXPECT_EQ(Store::versionId(edited.itemId, edited.version), Store::versionId(lineage, 2));
+    page->click("article .text", "Reply");
+    post(*page, "Why?", "article");
+    page->expect("texts('.reply .body')", "Why?");
+    EXPECT_EQ(service.comments(lineage).size(), 4u) << "the configuration has the reply, too";
     run("Store.Colleague uncomment Bracket");
     awaitNotice(1);
     waitFor([] { return notices().size() > 1; }, 300);
