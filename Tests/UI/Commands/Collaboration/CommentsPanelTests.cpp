@@ -418,6 +418,22 @@ TEST_F(CommentsPanel, ACommentStaysWithItsVersionWhenTheDesignIsConverted) {
     page->click("article .view");
     page->see("article[aria-current]");
 
+    // The configured design may show another configuration than the one that was commented.
+    run("Configurations.Open \"Configuration 1\"");
+    Document* const configuration = shown();
+    page->expect("texts('article time').includes('Configuration')", "false");
+    post(*page, "Now");
+    page->see("article .body", "Now");
+    activate(all);
+    page->see("article time", "v3 · Configuration 1");
+    page->click("article .view");
+    page->click(".hint button", "latest");
+    waitUntil([&] { return shown() == configuration; });
+    activate(all);
+    page->see("article time", "Configuration 1");
+    page->click("article [name=delete]");
+    page->click("dialog .main");
+
     run("Store.EditComment Bracket \"Far too thin\"");
     page->expect("texts('article .body')", "Really|Indeed|Far too thin");
     const Store::Comment edited = service.comments(converted).at(0);

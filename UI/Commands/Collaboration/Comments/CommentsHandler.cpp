@@ -285,13 +285,14 @@ void CommentsHandler::onGetWorkspaceAndVersion(Call& call) {
     // it is older than the design, which was converted then.
     const int version = Ks::Store::numberOfVersion(
         lineage == call.design.urn ? commented : Ks::Store::configuredVersionOf(commented));
-    const int shown = call.design.file->versionNumber;
+    const int shown = call.design.file->versionNumber, comparison = (version > shown) - (version < shown);
     const auto file = Ks::CloudBrowser::Browser::get()->getCachedFileById(call.design.urn);
     const JSONNode json;
     json["bDocDirty"] = call.design.document->isDirty();
     json["bDrawingDoc"] = call.design.document->documentType()->identifier() == "VeltraDrawingDocType";
     json["workspace"] = Viewables::otherWorkspace(comment.data()["layoutName"].asHString());
-    json["versionComparison"] = (version > shown) - (version < shown);
+    // The design may show another configuration than the commented one, so the page always offers that.
+    json["versionComparison"] = comparison == 0 && lineage != call.design.urn ? -1 : comparison;
     json["commentFileVersion"] = comment.parentVersion();
     json["documentUri"] = commented;
     json["lineageUri"] = lineage;
