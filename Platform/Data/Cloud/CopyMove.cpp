@@ -662,9 +662,9 @@ HString nameOfCopy(const HString& drawing, const HString& original, const HStrin
 /// Adds the drawings that are copied when a version is saved under a new name. Repeating this with the same
 /// `requestId` creates no second copies.
 void addDrawings(Copier& copier, const HString& versionUrn, const HString& formerName, const HString& newName,
-                 const HString& requestId) {
+                 const HString& requestId, std::optional<bool> wasNewest = {}) {
     CopySummary summary(versionUrn);
-    summary.generateDrawingCopySummaryData();
+    summary.generateDrawingCopySummaryData(wasNewest);
     if (!Utility::selworthSaveasIncludeOutdatedDrawingEnabled())
         summary.outOfDateDrawingUrns.clear();
     for (const auto* list : {&summary.validDrawingUrns, &summary.outOfDateDrawingUrns}) {
@@ -722,7 +722,7 @@ Status Browser::doCopyMove(bool moves, const HString& itemsJson, const IString& 
     return status;
 }
 
-Status copyDrawings(const HString& originalVersionUrn, const HString& newVersionUrn) {
+Status copyDrawings(const HString& originalVersionUrn, bool wasNewest, const HString& newVersionUrn) {
     const auto original = service().item(lineageOfVersion(originalVersionUrn));
     const auto design = service().item(lineageOfVersion(newVersionUrn));
     if (!original || !design)
@@ -736,7 +736,7 @@ Status copyDrawings(const HString& originalVersionUrn, const HString& newVersion
     Copier copier(design->folderId, false);
     for (const auto& [former, next] : successors) {
         copier.redirect(lineageOfVersion(former), next);
-        addDrawings(copier, former, original->name, design->name, design->id);
+        addDrawings(copier, former, original->name, design->name, design->id, wasNewest);
     }
     return copier.run();
 }

@@ -22,9 +22,10 @@ private:
 
 namespace CloudBrowser {
 
-/// Copies the original's drawings for a design that was saved under a new name. Either all are copied or
-/// none, and calling this again has no effect. Can be called on any thread.
-Status copyDrawings(const HString& originalVersionUrn, const HString& newVersionUrn);
+/// Copies the original's drawings, and those of its configurations, for a design that was saved under a new
+/// name. `wasNewest` says whether the original was the newest version then. Either all are copied or none,
+/// and calling this again has no effect. Can be called on any thread.
+Status copyDrawings(const HString& originalVersionUrn, bool wasNewest, const HString& newVersionUrn);
 /// Creates a standard design from one member of a configured design. Can be called on any thread.
 Status copyConfiguration(const HString& memberVersionUrn, const HString& folderId, const HString& name,
                          bool withDrawings);

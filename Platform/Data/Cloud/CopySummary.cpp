@@ -60,13 +60,14 @@ HString CopySummary::copiedVersion(const HString& urn) {
     return configured.empty() ? version : configured;
 }
 
-void CopySummary::generateDrawingCopySummaryData() {
+void CopySummary::generateDrawingCopySummaryData(std::optional<bool> wasNewest) {
     const LocalService& service = *LocalService::get();
     const auto design = service.item(lineageOfVersion(versionUrn_));
     if (!design)
         return;
     const int number = numberOfVersion(versionUrn_);
-    drawings = number == design->tipVersion ? service.usedBy(design->id) : service.usedByVersion(versionUrn_);
+    const bool isNewest = wasNewest.value_or(number == design->tipVersion);
+    drawings = isNewest ? service.usedBy(design->id) : service.usedByVersion(versionUrn_);
     // The drawings of configurations are copied with their configurations.
     std::erase_if(drawings, [&](const Reference& reference) {
         return reference.kind != "DRAWING" || reference.toItemId != design->id;

@@ -36,8 +36,9 @@ public:
     bool hasValidChildComponents() const { return unresolvedCount == 0; }
 
     /// Finds the drawings. For the newest version these are all drawings of the design, otherwise those that
-    /// have shown this version.
-    void generateDrawingCopySummaryData();
+    /// have shown this version. A save can make it an earlier one before its drawings are copied, so
+    /// `wasNewest` says what it was when the user chose to copy them.
+    void generateDrawingCopySummaryData(std::optional<bool> wasNewest = {});
     /// The references of these drawings to the design: from their newest versions or, for an earlier version
     /// of the design, from the last versions that have shown it.
     std::vector<Store::Reference> drawings;

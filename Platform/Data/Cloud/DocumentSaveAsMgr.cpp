@@ -5,6 +5,7 @@
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CopyMove.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 
 namespace Ks {
 
@@ -24,28 +25,32 @@ DocumentSaveAsMgr::DocumentSaveAsMgr() {
 }
 
 /// While the drawings of a copied design still have to be copied too, `openArguments` of its cached file has
-/// the original's version under this name. So they are copied even if the program is restarted meanwhile.
-static constexpr const char* orderName = "copyDrawingsOf";
+/// the original's version under the first name, and under the second one whether that was the newest. So they
+/// are copied even if the program is restarted meanwhile.
+static constexpr const char *orderName = "copyDrawingsOf", *wasNewestName = "copiedNewest";
 
 static HString orderOf(const IString& path) {
     const auto file = CloudFileStore::get()->fileByPath(toPath(path));
     return file ? file->openArguments[orderName].asHString() : HString();
 }
 
-static void order(const IString& path, const HString& originalUrn) {
+static void order(const IString& path, const HString& originalUrn, bool isNewest) {
     auto* const store = CloudFileStore::get();
     const auto file = store->fileByPath(toPath(path));
     if (!file || file->openArguments[orderName].asHString() == originalUrn)
         return;
-    store->change(file->localPath, [&](CloudFile& record) { record.openArguments[orderName] = originalUrn; });
+    store->change(file->localPath, [&](CloudFile& record) {
+        record.openArguments[orderName] = originalUrn;
+        record.openArguments[wasNewestName] = isNewest;
+    });
 }
 
 void DocumentSaveAsMgr::addDocument(const IString& path, const IString& originalUrn) {
-    order(path, ToHString(originalUrn));
+    order(path, ToHString(originalUrn), !EarlierVersions::isEarlier(ToHString(originalUrn)));
 }
 
 void DocumentSaveAsMgr::removeDocument(const IString& path) {
-    order(path, {});
+    order(path, {}, false);
 }
 
 bool DocumentSaveAsMgr::isDocCopyDrawingActive(const IString& path) const {
@@ -64,15 +69,18 @@ void DocumentSaveAsMgr::userAuthenticated(CloudFileStoreEvent&) {
 }
 
 void DocumentSaveAsMgr::copyLater(const IString& path) {
-    const HString original = orderOf(path);
+    const bool isOrdered = isDocCopyDrawingActive(path);
     const std::lock_guard lock(mutex_);
-    if (!original.empty() && copying_.insert(path).second)
-        ThreadPool::sharedThreadPool()->push([this, path, original] { copyDrawings(path, original); });
+    if (isOrdered && copying_.insert(path).second)
+        ThreadPool::sharedThreadPool()->push([this, path] { copyDrawings(path); });
 }
 
-void DocumentSaveAsMgr::copyDrawings(const IString& path, const HString& originalUrn) {
+void DocumentSaveAsMgr::copyDrawings(const IString& path) {
     const auto design = CloudFileStore::get()->fileByPath(toPath(path));
-    const Status status = design ? CloudBrowser::copyDrawings(originalUrn, design->versionUrn) : Status();
+    const Status status =
+        design ? CloudBrowser::copyDrawings(design->openArguments[orderName].asHString(),
+                                            design->openArguments[wasNewestName].asBool(), design->versionUrn)
+               : Status();
     if (status.isError())
         CloudFileStore::fireErrorMessage(
             Strings::sanitizeName(StringTable::getLocalizedString("KsData", "DrawingsNotCopied",

@@ -28,7 +28,7 @@ private:
     void fileUploaded(CloudFileStoreEvent& event) override;
     void userAuthenticated(CloudFileStoreEvent& event) override;
     void copyLater(const IString& path);
-    void copyDrawings(const IString& path, const HString& originalUrn);
+    void copyDrawings(const IString& path);
 
     bool currentCopiesDrawings_ = false;
     std::mutex mutex_;

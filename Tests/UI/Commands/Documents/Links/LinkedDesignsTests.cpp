@@ -1345,6 +1345,57 @@ TEST_F(LinkedDesignsTest, ADrawingThatSaveAsCopiesShowsThePresentComponents) {
     EXPECT_TRUE(LinkedDesigns::outOfDateLinks(*plan, true).empty());
 }
 
+TEST_F(LinkedDesignsTest, SaveAsBringsTheDrawingsOfWhatItCopies) {
+    const auto copyAs = [&](const HString& name) {
+        saveAs(ToIString(name).c_str());
+        const IString path = shown()->path();
+        run("Store.Answers good");
+        Tests::waitUntil([&] { return !DocumentSaveAsMgr::get()->isDocCopyDrawingActive(path); });
+        closeAll();
+    };
+    for (const bool isConfigured : {false}) {
+        const HString kind = isConfigured ? "Kit" : "Part";
+        SCOPED_TRACE(kind);
+        Document* const original = design(kind);
+        if (isConfigured) {
+            configure(original);
+            Ku::ScriptedAnswers::get()->add(L"OK");
+        }
+        const HString id = save(original), first = service.item(id)->tipVersionId();
+        const HString drawn = isConfigured ? item("Full", Store::configurationFolderId(id)).id : id;
+        for (const auto& [sheet, height] : {std::pair(" 1", 0), {" 2", 8}}) {
+            closeAll();
+            Document* const changed = open(id);
+            if (height) {
+                addBody(changed, L"Tower", height);
+                save(changed);
+                closeAll();
+            }
+            drawingOf(open(drawn), kind + sheet);
+        }
+        closeAll();
+
+        activate(open(first));
+        copyAs("Early " + kind);
+        // The last save of the original is still on its way, and makes the copied version an earlier one.
+        Document* const newest = open(id);
+        addBody(newest, L"Mast", 12);
+        activate(newest);
+        run("Store.Answers slow 1000 upload");
+        run("Dashboard.SaveCmd Saved");
+        copyAs("Late " + kind);
+
+        std::map<HString, long> heights;
+        for (const Store::Item& sheet : service.items(home)) {
+            if (sheet.name.find(" " + kind + " ") != HString::npos)
+                heights[sheet.name] = std::lround(4 * frontShape(open(sheet.id)));
+        }
+        EXPECT_THAT(heights,
+                    ElementsAre(std::pair("Early " + kind + " 1", 1), std::pair("Late " + kind + " 1", 12),
+                                std::pair("Late " + kind + " 2", 12)));
+    }
+}
+
 TEST_F(LinkedDesignsTest, TheEmptyDesignThatDerivesStaysOpenBesideItsSource) {
     design("Block");
     closeAll();
