@@ -728,10 +728,10 @@ Status copyDrawings(const HString& originalVersionUrn, bool wasNewest, const HSt
     if (!original || !design)
         return gone();
     std::map<HString, HString> successors{{originalVersionUrn, newVersionUrn}};
-    const auto members = configurationsOf(design->id);
-    for (const auto& [row, member] : configurationsOf(original->id)) {
+    const auto members = configurationsIn(newVersionUrn);
+    for (const auto& [row, member] : configurationsIn(originalVersionUrn)) {
         if (members.contains(row))
-            successors[member.tipVersionId()] = members.at(row).tipVersionId();
+            successors[member.id] = members.at(row).id;
     }
     Copier copier(design->folderId, false);
     for (const auto& [former, next] : successors) {

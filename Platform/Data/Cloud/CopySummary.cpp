@@ -66,7 +66,8 @@ void CopySummary::generateDrawingCopySummaryData(std::optional<bool> wasNewest) 
     if (!design)
         return;
     const int number = numberOfVersion(versionUrn_);
-    const bool isNewest = wasNewest.value_or(number == design->tipVersion);
+    // A configuration that has left the table has no later versions, but its configured design has.
+    const bool isNewest = wasNewest.value_or(!EarlierVersions::isEarlier(copiedVersion(versionUrn_)));
     drawings = isNewest ? service.usedBy(design->id) : service.usedByVersion(versionUrn_);
     // The drawings of configurations are copied with their configurations.
     std::erase_if(drawings, [&](const Reference& reference) {

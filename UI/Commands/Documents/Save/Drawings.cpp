@@ -3,6 +3,8 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CopySummary.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 
@@ -12,7 +14,6 @@ namespace {
 
 using Ks::CloudBrowser::Browser;
 using FilePointer = std::shared_ptr<Ks::CloudBrowser::File>;
-using Files = Ks::CloudBrowser::Collection<Ks::CloudBrowser::File>;
 
 /// Lineages of the drawings of a design. Those in `valid` show the version that was passed to `add`, and
 /// those in `outOfDate` show another one. The others can't be opened by the user.
@@ -44,10 +45,16 @@ FilePointer fileOf(const Ks::Document* document) {
     return isInCloud ? Browser::get()->getFileById(Ks::ToHString(document->lineageUrl())) : nullptr;
 }
 
-Files membersOf(const Ks::Document* document) {
-    const auto folder = Browser::get()->getCachedFolderById(
-        Ks::Store::configurationFolderId(Ks::ToHString(document->lineageUrl())));
-    return folder ? folder->files() : Files();
+/// The configurations that were stored with the open version and are still in the table, by the keys of their
+/// rows.
+std::map<Ks::HString, Ks::Store::Version> membersOf(const Ks::Document* document) {
+    const auto* const table = Ks::ConfigurationTable::of(document);
+    const auto rows = table ? table->rows() : std::vector<Ks::Entity*>();
+    auto members = Ks::Store::configurationsIn(Ks::ToHString(document->url()));
+    std::erase_if(members, [&](const auto& member) {
+        return std::ranges::find(rows, member.first, Ks::ConfigurationTable::keyOf) == rows.end();
+    });
+    return members;
 }
 
 }  // namespace
@@ -107,8 +114,8 @@ DocumentUtils::DrawingCounts DocumentUtils::getConfigDesignDrawingCounts(const K
         return {};
     Drawings drawings;
     drawings.add(Ks::ToHString(document->url()));
-    for (const FilePointer& member : membersOf(document))
-        drawings.add(member->tipVersionUrn());
+    for (const auto& [row, member] : membersOf(document))
+        drawings.add(member.id);
     return drawings.counts();
 }
 
@@ -117,11 +124,11 @@ DocumentUtils::DrawingCounts DocumentUtils::getConfigMemberDrawingCounts(const K
                                                                          bool checkSwitch) {
     if (!isConfiguredDesign(document, checkSwitch))
         return {};
-    for (const FilePointer& member : membersOf(document)) {
-        if (Ks::ToIString(member->name()) != name)
+    for (const auto& [row, member] : Ks::Store::configurationsOf(Ks::ToHString(document->lineageUrl()))) {
+        if (Ks::ToIString(member.name) != name)
             continue;
         Drawings drawings;
-        drawings.add(member->tipVersionUrn());
+        drawings.add(member.tipVersionId());
         return drawings.counts();
     }
     return {.valid = true};

@@ -1353,7 +1353,7 @@ TEST_F(LinkedDesignsTest, SaveAsBringsTheDrawingsOfWhatItCopies) {
         Tests::waitUntil([&] { return !DocumentSaveAsMgr::get()->isDocCopyDrawingActive(path); });
         closeAll();
     };
-    for (const bool isConfigured : {false}) {
+    for (const bool isConfigured : {false, true}) {
         const HString kind = isConfigured ? "Kit" : "Part";
         SCOPED_TRACE(kind);
         Document* const original = design(kind);
