@@ -727,7 +727,8 @@ Status copyDrawings(const HString& originalVersionUrn, bool wasNewest, const HSt
     const auto design = service().item(lineageOfVersion(newVersionUrn));
     if (!original || !design)
         return gone();
-    std::map<HString, HString> successors{{originalVersionUrn, newVersionUrn}};
+    // If the design only now got configurations, its drawings keep showing the one that is active now.
+    std::map<HString, HString> successors{{originalVersionUrn, shownConfiguration(newVersionUrn)}};
     const auto members = configurationsIn(newVersionUrn);
     for (const auto& [row, member] : configurationsIn(originalVersionUrn)) {
         if (members.contains(row))

@@ -1396,6 +1396,16 @@ TEST_F(LinkedDesignsTest, SaveAsBringsTheDrawingsOfWhatItCopies) {
     }
 }
 
+TEST_F(LinkedDesignsTest, ADrawingThatSaveAsCopiesShowsOneOfTheNewConfigurations) {
+    Document* const rack = design("Rack");
+    drawingOf(rack, "Rack plan");
+    configure(rack);
+    saveAs(L"Shelf");
+    Tests::waitUntil([&] { return !DocumentSaveAsMgr::get()->isDocCopyDrawingActive(rack->path()); });
+    EXPECT_EQ(service.references(item("Shelf plan", home).tipVersionId()).at(0).toItemId,
+              item("Full", Store::configurationFolderId(item("Shelf", home).id)).id);
+}
+
 TEST_F(LinkedDesignsTest, TheEmptyDesignThatDerivesStaysOpenBesideItsSource) {
     design("Block");
     closeAll();
