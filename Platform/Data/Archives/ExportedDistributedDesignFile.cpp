@@ -194,7 +194,7 @@ private:
             node.localPath = files_.emplace_back(node.contentType).path();
             document.saveCopyAs(ToIString(node.localPath), status_);
         }
-        describeStored(node, isRoot);
+        describeStored(node, isRoot, EarlierVersions::compositionIn(document));
         const auto composition = EarlierVersions::compositionOf(ToHString(document.url()));
         for (const auto& [linkName, link] : LinkInfos(document.linkMgr()->allLinkInfos()))
             follow(node, *link, composition);
@@ -217,7 +217,7 @@ private:
         node.localPath = content;
         if (item->subType == CloudFileUtility::ConfiguredDesignSubType)
             node.subTypes = item->subType;
-        describeStored(node, isService_ && node.id == 1);
+        describeStored(node, isService_ && node.id == 1, composition);
         for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(content)))
             follow(node, *link, composition);
         return node.id;
@@ -244,7 +244,8 @@ private:
                CloudService::lastSaveOf(cached.lineageUrn).isInProject();
     }
 
-    void describeStored(V3zNode& node, bool isRoot) {
+    /// `composition` has the components that the design shows.
+    void describeStored(V3zNode& node, bool isRoot, const Store::Composition& composition) {
         const auto version = service().version(node.about);
         if (!version)
             return;
@@ -259,7 +260,7 @@ private:
         // have changed or left the table since.
         if (const HString design = Store::configuredVersionOf(node.about); !design.empty()) {
             node.row = properties["row"].asHString();
-            node.configuredDesign = addStored(design);
+            node.configuredDesign = addStored(design, composition);
         } else if (const auto item = service().item(version->itemId);
                    item && Store::isConfigurationFolder(item->folderId)) {
             // The design was converted since, and had another name before.
