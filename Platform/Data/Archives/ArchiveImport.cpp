@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -99,6 +100,16 @@ constexpr char unpacked[] = "V3z";
 
 fs::path unpackingFolder() {
     return TemporaryFile::folder() / unpacked;
+}
+
+/// Returns the keys of the rows in a configured design's table.
+std::set<HString> rowsOf(const V3zNode& design) {
+    Status unreadable;
+    const StrongRef<Document> document = DesignFile::read(ToIString(design.localPath), unreadable);
+    std::set<HString> keys;
+    if (const auto* const table = ConfigurationTable::of(document.get()))
+        std::ranges::transform(table->rows(), std::inserter(keys, keys.end()), ConfigurationTable::keyOf);
+    return keys;
 }
 
 bool isDrawing(const V3zNode& node) {
@@ -299,10 +310,21 @@ void ArchiveImport::assignLineages(const HString& rootLineage) {
         node.newLineage = lineage;
         node.newVersion = ++versions;
     }
-    // Each version of a configured design creates a version of each of its members.
+    // Each version of a configured design creates a version of each member that its table has.
+    std::map<int, std::set<HString>> rows;
     for (auto& [id, node] : map_.nodes) {
-        if (const V3zNode* const design = map_.find(node.configuredDesign))
-            node.newVersion = design->newVersion;
+        const V3zNode* const design = map_.find(node.configuredDesign);
+        if (!design)
+            continue;
+        node.newVersion = design->newVersion;
+        for (const int other : uploadOrder_) {
+            const V3zNode& earlier = map_.nodes.at(other);
+            if (earlier.newLineage != design->newLineage || earlier.newVersion >= design->newVersion)
+                continue;
+            if (!rows.contains(other))
+                rows[other] = rowsOf(earlier);
+            node.newVersion -= !rows[other].contains(node.row);
+        }
     }
     // Only the root itself becomes a version of an existing item. The version's number isn't known yet.
     if (!isNewItem) {
@@ -388,9 +410,9 @@ void ArchiveImport::repairLinks(const V3zNode& host, bool asFiles, const std::ma
         // Each version of a configured design creates one of each configuration, also of those of which the
         // archive has no file.
         const V3zNode* const design = map_.find(target->configuredDesign);
-        const HString& item = design ? design->newLineage : target->newLineage;
+        const V3zNode& stored = design ? *design : *target;
         const auto isNewer = [&](const V3zNode& other) {
-            return other.newLineage == item && other.newVersion > target->newVersion;
+            return other.newLineage == stored.newLineage && other.newVersion > stored.newVersion;
         };
         link->keepCopies(copies);
         updater.updateLinkInfoOnDisk(

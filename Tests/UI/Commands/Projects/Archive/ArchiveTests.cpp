@@ -206,6 +206,44 @@ TEST_P(ArchiveImports, AnAssemblyKeepsAnEarlierConfigurationBesideTheNewestOfAno
     EXPECT_THAT(bodies, ElementsAre(1u, 3u));
 }
 
+TEST_P(ArchiveImports, AnAssemblyKeepsSeveralVersionsOfAConfigurationAndItsComponents) {
+    Document* const bolt = design("Bolt");
+    Document* const hub = configured("Hub");
+    query<Comp::ComponentAssetAdapter>(hub->activeAsset()->adapter())->insert(bolt, root(hub), {});
+    save(hub);
+    addBody(bolt, L"Nut", 2);
+    save(bolt);
+    // The third row is in the table only from the next version on.
+    activate(hub);
+    run("Configurations.Add Third");
+    save(hub);
+    Document* const tall = member(hub, "Tall");
+    Document* const third = member(hub, "Third");
+    addBody(hub, L"Mast", 9);
+    save(hub);
+    Document* const wheel = design("Wheel", {tall, third});
+    for (const auto& [row, version] : {std::pair(tall, 2), {third, 1}}) {
+        const auto link = wheel->linkMgr()->linkTo(row->lineageId());
+        ASSERT_TRUE(
+            EarlierVersions::show(*wheel, *link, Store::versionId(ToHString(row->lineageId()), version))
+                .isOk());
+    }
+    save(wheel);
+    const HString id = ToHString(design("Cart", {wheel, member(hub, "Third")})->lineageId());
+    closeAll();
+    const auto shownIn = [&](const HString& cart) {
+        HString names;
+        for (const PlacedBody& body : visibleBodies(open(cart)->activeAsset()))
+            names += ToHString(body.name) + " ";
+        return names;
+    };
+    const HString before = shownIn(id);
+    exported(shown());
+    closeAll();
+    upload({archive});
+    EXPECT_EQ(shownIn(item("Cart", inbox.id).id), before);
+}
+
 TEST_P(ArchiveImports, ACircleOfReferencesImports) {
     Document* const inner = design("Inner");
     Document* const outer = design("Outer", {inner});
