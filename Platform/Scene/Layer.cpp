@@ -56,7 +56,7 @@ QPointF shiftOf(int sample) {
 }  // namespace
 
 void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 picture, double scale,
-                  bool isFirst) {
+                  bool isFirst, bool isPaintedNow) {
     area_ = fragment.viewport()->pixels(picture);
     width_ = area_.width();
     height_ = area_.height();
@@ -100,7 +100,7 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
     samples_ = nextTile_ = 0;
     onlyShapes_ = !isFirst && scene_->solids().empty();
     rounds_ = onlyShapes_ ? shadowRounds : 0;
-    if (onlyShapes_) {
+    if (onlyShapes_ || !(isPaintedNow || needsMiddles())) {
         straight_.depths.assign(indexOf(0, height_), infinity);
         return;
     }
@@ -108,6 +108,12 @@ void Layer::begin(const ViewFragment& fragment, const ViewColors& colors, Size2 
     trace(straight_, {}, 0, tiles());
     if (!depthsBefore.empty())
         shadows_.renew(surface(), depthsBefore);
+}
+
+bool Layer::needsMiddles() const {
+    const int style = params_->visualStyle();
+    return outlook_.inCorners || outlook_.light.hasSun || !scene_->shapes().empty() ||
+           (style != Lumo::Scene::shaded && style != Lumo::Scene::shadedWithVisibleEdges);
 }
 
 QRect Layer::reachOfSolids() const {

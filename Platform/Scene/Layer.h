@@ -14,10 +14,11 @@ namespace Ks::Scene {
 /// get smoother and shadows finer, but nothing is ever grainy.
 class Layer {
 public:
-    /// Sends one ray through the middle of each pixel. Only the first layer has a background and a ground. A
-    /// line of width 1 is `scale` pixels wide.
+    /// Sends one ray through the middle of each pixel, unless the picture is only painted after more rounds
+    /// and doesn't need these rays then. Only the first layer has a background and a ground. A line of width
+    /// 1 is `scale` pixels wide.
     void begin(const ViewFragment& fragment, const ViewColors& colors, Size2 picture, double scale,
-               bool isFirst);
+               bool isFirst, bool isPaintedNow);
     /// Does a small part of a round. Each round sends rays a little beside the middle of the pixels, and more
     /// rays for shadows.
     void refine();
@@ -54,6 +55,8 @@ private:
     SolidShadows::Surface surface() const {
         return {*scene_, *rays_, {width_, height_}, straight_.depths, normals_};
     }
+    /// Whether shadows or lines are compared with the surfaces behind the middles of the pixels.
+    bool needsMiddles() const;
     QRect reachOfSolids() const;
     int tiles() const;
     /// Sends the rays of some tiles; the last tile completes the frame.

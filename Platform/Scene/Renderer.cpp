@@ -20,13 +20,14 @@ struct Renderer::State {
     double scale = 1;
     Color empty;
 
-    void begin(ViewNode& view, QSize wanted, const ViewColors& colors) {
+    void begin(ViewNode& view, QSize wanted, const ViewColors& colors, bool isPaintedNow) {
         size = wanted.boundedTo({largestSide, largestSide});
         empty = colors.top;
         const auto& fragments = view.viewFragments();
         layers.resize(size.isEmpty() ? 0 : fragments.size());
         for (std::size_t i = 0; i < layers.size(); ++i)
-            layers[i].begin(*fragments[i], colors, {size.width(), size.height()}, scale, i == 0);
+            layers[i].begin(*fragments[i], colors, {size.width(), size.height()}, scale, i == 0,
+                            isPaintedNow);
     }
     int rounds() const {
         return layers.empty() ? shadowRounds : std::ranges::min_element(layers, {}, &Layer::rounds)->rounds();
@@ -50,7 +51,7 @@ Renderer::~Renderer() = default;
 
 QImage Renderer::draw(ViewNode& view, QSize size, double scale) {
     state_->scale = scale;
-    state_->begin(view, size, view.colors());
+    state_->begin(view, size, view.colors(), true);
     return state_->picture();
 }
 
@@ -76,8 +77,8 @@ QImage Renderer::picture(ViewNode& view, QSize size, const Picture& options) {
         colors.selection.alpha = colors.highlight.alpha = 0;
     State state;
     state.scale = options.scale;
-    state.begin(view, size, colors);
     const int rounds = options.antiAliasing ? std::clamp(options.samples, 1, shadowRounds) : 0;
+    state.begin(view, size, colors, rounds == 0);
     const auto refine = [&](Progress& progress) {
         while (state.rounds() < rounds && !progress.isCancelled()) {
             state.refine();
@@ -101,7 +102,7 @@ QImage Renderer::withOverlays(ViewNode& view, QSize size, const QImage& model, d
     picture.setDevicePixelRatio(scale);
     for (std::size_t i = 1; i < fragments.size(); ++i) {
         Layer layer;
-        layer.begin(*fragments[i], view.colors(), {size.width(), size.height()}, scale, false);
+        layer.begin(*fragments[i], view.colors(), {size.width(), size.height()}, scale, false, true);
         layer.paint(picture);
     }
     return picture;
