@@ -324,8 +324,13 @@ Status ContentStore::seal(const HString& text) {
         fs::rename(folder_ / (former + sealExtension), place, error);
     if (!fs::exists(place, error))
         return FileUtil::writeFile(place, "");
-    const int code = flush(folder_);
-    return code ? failure(place, code) : Status();
+    isSealKept_ = false;
+    return {};
+}
+
+Status ContentStore::keepSeal() {
+    const int code = std::exchange(isSealKept_, true) ? 0 : flush(folder_);
+    return code ? failure(folder_, code) : Status();
 }
 
 bool ContentStore::gather(const std::set<HString>& used) {

@@ -26,8 +26,10 @@ public:
     /// A seal is a random text that the database has too. It is the name of an empty file, so that a backup
     /// that is copied over this folder brings another seal, but doesn't replace the one that is here.
     std::set<HString> seals() const;
-    /// Replaces all seals by this one.
+    /// Replaces all seals by this one. After a power cut the former one can be back until `keepSeal` returns.
     Status seal(const HString& text);
+    /// Flushes the last seal, unless this object has done that before.
+    Status keepSeal();
 
     /// Restores those of `used` that were put aside. Returns whether all of them exist.
     bool gather(const std::set<HString>& used);
@@ -42,6 +44,8 @@ private:
     std::set<HString> names() const;
 
     const std::filesystem::path folder_;
+    /// False at the start, since an earlier run may have ended before it flushed its last seal.
+    bool isSealKept_ = false;
     std::mutex addedMutex_;
     std::vector<HString> added_;
 };

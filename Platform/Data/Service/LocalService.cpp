@@ -415,6 +415,8 @@ void LocalService::Data::transact(const std::function<void(Store::Change&)>& bod
                                       });
             if (usesContents) {
                 sealed.lock();
+                // The stored files may have the database's former seal after a power cut, but no older one.
+                report(contents->keepSeal());
                 seal = renewSeal();
             }
             writer->commit();

@@ -186,8 +186,10 @@ void LocalService::Data::tidyContents() {
     }
     writer->run("DELETE FROM released");
     // Also after a crash, since the next one would otherwise leave a seal that is older than the former one.
-    if (seals != std::set{seal})
-        report(contents->seal(renewSeal()));
+    if (seals != std::set{seal}) {
+        report(contents->seal(sealed ? seal : renewSeal()));
+        report(contents->keepSeal());
+    }
 }
 
 void LocalService::Data::noteRefused() {

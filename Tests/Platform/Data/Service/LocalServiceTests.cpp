@@ -758,6 +758,28 @@ TEST_F(LocalServiceTest, ItsOwnDatabaseHasLeftoversDeletedWithoutAWord) {
     EXPECT_FALSE(exists(folder / "put aside"));
 }
 
+/// A power cut can take back the last seal beside the stored files, but not the database's.
+TEST_F(LocalServiceTest, APowerCutAfterASaveNeedsNoWarning) {
+    const auto seal = [this] {
+        for (const auto& file : std::filesystem::directory_iterator(folder / "contents"))
+            if (file.path().extension() == ".seal")
+                return file.path();
+        return std::filesystem::path();
+    };
+    const Store::Version version = add("Hinge", "design");
+    for (const char* picture : {"first", "second", "third"}) {
+        SCOPED_TRACE(picture);
+        ASSERT_TRUE(
+            service.setThumbnail(version.id, fileWith("replaced by the " + std::string(picture))).isOk());
+        const auto former = seal();
+        ASSERT_TRUE(service.setThumbnail(version.id, fileWith(picture)).isOk());
+        service.close();
+        std::filesystem::rename(seal(), former);
+        EXPECT_TRUE(service.open(folder).codes().empty());
+        EXPECT_FALSE(exists(folder / "put aside"));
+    }
+}
+
 /// While this object exists, only `room` bytes can be written to newly opened databases. Their logs don't
 /// count.
 class SmallDisk {
