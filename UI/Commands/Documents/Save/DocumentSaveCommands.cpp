@@ -2,6 +2,8 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
+#include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -140,7 +142,13 @@ Ks::Status saveAssetThumbnail(const Ks::Asset* asset, const Ks::IString& picture
             return Ks::StatusCode::makeError(L"It can't be drawn: " + picture);
         png = Ks::FileUtil::readTextFile(drawn.path()).value_or("");
     }
-    return Ks::FileUtil::writeFile(Ks::toPath(picture), png);
+    const fs::path file = Ks::toPath(picture);
+    if (!Ks::FileUtil::isBelow(file, Ks::CloudService::CloudFileStore::get()->cacheDirectory()))
+        return Ks::FileUtil::writeFile(file, png);
+    // If a power cut damages a picture in the cache, it is made anew. So nobody waits until the disk has it.
+    const Ks::TemporaryFile unflushed(".png");
+    const Ks::Status status = Ks::FileUtil::writeFile(unflushed.path(), png);
+    return status.isOk() ? Ks::CloudService::shareFile(unflushed.path(), file) : status;
 }
 
 Result saveThumbnail(const Parameters& parameters) {
