@@ -254,6 +254,21 @@ TEST_P(ExecuteLines, are_never_taken_for_done) {
     EXPECT_FALSE(std::filesystem::exists("lamp.step"));
 }
 
+TEST(Execute, says_why_it_uploads_nothing_of_a_folder) {
+    const auto folder = Tests::newFolder();
+    for (const char* const name : {"many & more", "plan.lpdf"})
+        std::filesystem::create_directory(folder / name);
+    for (int i = 0; i <= 1000; ++i)
+        Ks::FileUtil::writeFile(folder / "many & more" / std::to_string(i), "");
+    const auto upload = [&](const char* name) {
+        return "-Commands.Start UploadCommand append string::true path \"string::" +
+               QString::fromStdString(folder / name) + '"';
+    };
+    const auto outcome = Tests::execute({upload("many & more"), upload("plan.lpdf")});
+    EXPECT_THAT(outcome.output, HasSubstr("/many & more holds more than 1000 files"));
+    EXPECT_THAT(outcome.output, HasSubstr("The folder is a package"));
+}
+
 TEST(Execute, says_why_an_upload_lacks_a_part_of_the_file_or_has_not_arrived) {
     auto content = *Ks::FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Sector.step");
     const auto file = Tests::newFolder() / "half.step";

@@ -120,6 +120,12 @@ void tellWhatIsLeftOut(const FolderFiles& found) {
         MessageBox::error(reasons.join("\n\n").toStdWString());
 }
 
+/// Tells why nothing of a folder is added. A script fails with this reason, since it can't see the message.
+void refuseFolder(const Ks::IString& reason) {
+    MessageBox::warning(Ks::Strings::sanitizeName(reason));
+    Ks::TextCommandMgr::get()->fail(reason);
+}
+
 QIcon iconOf(const Ks::ImageResource* image) {
     return Icons::fromFile(Ks::toQString(image->localPath().string()));
 }
@@ -173,17 +179,16 @@ void UploadFilesTable::addFile(const Ks::IString& path, const Ks::IString& subfo
 }
 
 void UploadFilesTable::addFolder(const Ks::IString& path) {
-    const Ks::IString shown = Ks::Strings::sanitizeName(path);
     // Without a "/" at the end, which would hide the folder's own name.
     const std::filesystem::path folder = (Ks::toPath(path) / "").lexically_normal().parent_path();
     const FolderFiles found = filesIn(folder);
     if (Ks::toQString(path).contains(".lpdf", Qt::CaseInsensitive))
-        MessageBox::warning(localizedString(
-            "UploadFolderIsPackage", "The folder is a package and can not be uploaded: \n %1%.", shown));
+        refuseFolder(localizedString("UploadFolderIsPackage",
+                                     "The folder is a package and can not be uploaded: \n %1%.", path));
     else if (found.files.size() > mostFilesOfAFolder)
-        MessageBox::warning(localizedString(
-            "UploadFolderTooLarge", "%1% holds more than %2% files. Add the folders inside it one by one.",
-            shown, mostFilesOfAFolder));
+        refuseFolder(localizedString("UploadFolderTooLarge",
+                                     "%1% holds more than %2% files. Add the folders inside it one by one.",
+                                     path, mostFilesOfAFolder));
     else {
         for (const std::filesystem::path& file : found.files)
             addFile(Ks::ToIString(file),
