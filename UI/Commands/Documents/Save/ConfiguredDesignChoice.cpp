@@ -1,4 +1,3 @@
-#include "Platform/Base/Log.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -51,6 +50,15 @@ Ks::IString whatBecomesOfHistory() {
         "stay in the history of the default configuration.");
 }
 
+SaveConfiguration refuseOffline(const Ks::Document& document) {
+    MessageBox::error(localizedString("CannotConvertOffline",
+                                      "<b>%1%</b> can only be saved as a <b>Configured Design</b>. Go "
+                                      "online, then save it again.",
+                                      Ks::Strings::sanitizeName(document.documentName())),
+                      localizedString("CDConvertBlocked", "Cannot convert while offline"));
+    return cancelled;
+}
+
 SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
     const Ks::IString name = Ks::Strings::sanitizeName(document->documentName());
     const Ks::IString noColumns = localizedString("SaveNoColumnsTitle", "No configured columns");
@@ -89,16 +97,8 @@ SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
         question.standard(isOffline());
         return question.ask(offerDontSave);
     }
-    if (isOffline()) {
-        MessageBox::error(
-            localizedString(
-                "CannotConvertOffline",
-                "<b>%1%</b> can only be saved as a <b>Configured Design</b>. Go online, then save it "
-                "again.",
-                name),
-            localizedString("CDConvertBlocked", "Cannot convert while offline"));
-        return cancelled;
-    }
+    if (isOffline())
+        return refuseOffline(*document);
     Question question(
         localizedString("ConvertToCDTitle", "Convert to configured design"),
         localizedString(
@@ -143,10 +143,9 @@ SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bo
         answer = answer.state == State::mustConvert ? cancelled : SaveConfiguration{State::standard};
     if (answer.action != SaveAction::save)
         return answer;
-    if (answer.state == State::convert && isOffline()) {
-        KS_BUG("Cannot convert to Configured Design in offline mode");
-        return cancelled;
-    }
+    // Scripts and recordings come here without the question.
+    if (answer.state == State::convert && isOffline())
+        return refuseOffline(*document);
     if (context && (answer.state != initial || (apiMode && !isGiven)))
         context->addArgument(name, int(answer.state));
     return answer;
