@@ -1,5 +1,6 @@
 #include "UI/Client/Commands/UndoRedoCommands.h"
 
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/ChangesOfUser.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -77,6 +78,12 @@ protected:
                 return status.addError(earlierText(*step));
             wanted.push_back(step->id());
         }
+        // The recording had these steps, so the replay isn't the same any more.
+        if (int(wanted.size()) < steps_ && Ks::TranscriptMgr::get()->replaying())
+            return status.addError(
+                isUndo_
+                    ? ClientCommands::text("UndoMissing", "There is no such step that can be undone here.")
+                    : ClientCommands::text("RedoMissing", "There is no such step that can be redone here."));
         for (const int id : wanted) {
             const auto steps = UndoRedoCmdDef::steps(assetSession(), isUndo_);
             // Undo and Redo may have to fetch a component, and the user may have made another step meanwhile.

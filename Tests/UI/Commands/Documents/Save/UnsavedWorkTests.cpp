@@ -493,6 +493,7 @@ TEST_F(UnsavedWorkTest, OfTheUserIsNeitherUndoneNorRedoneByAReplay) {
     } const cases[]{
         {undo, false, true, "Mine"},
         {redo, true, true, "First"},
+        {redo, false, true, "Mine"},
         {change + undo, false, false, "Mine"},
         {change + undo + redo, false, false, "P-7"},
         {change + undo + undo, false, true, "Mine"},
