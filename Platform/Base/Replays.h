@@ -4,8 +4,9 @@
 
 namespace Ks {
 
-/// Sets the function that is called with true before a replay begins, and with false after it has ended.
-/// Replays that another one has started belong to that one.
-void setReplayObserver(std::function<void(bool begins)> observer);
+/// Adds a function that is called with true before a replay begins, and with false after it has ended.
+/// Replays that another one has started belong to that one. The function that was added last is called first,
+/// so that a module can finish what the user is doing before the modules below it look at the designs.
+void addReplayObserver(std::function<void(bool begins)> observer);
 
 }  // namespace Ks

@@ -16,6 +16,7 @@
 
 #include <cstring>
 #include <optional>
+#include <ranges>
 
 namespace fs = std::filesystem;
 
@@ -47,13 +48,18 @@ static int nextRun() {
     return ++last;
 }
 
-static std::function<void(bool)>& replayObserver() {
-    static auto* observer = new std::function<void(bool)>([](bool) {});
-    return *observer;
+static std::vector<std::function<void(bool)>>& replayObservers() {
+    static auto* observers = new std::vector<std::function<void(bool)>>;
+    return *observers;
 }
 
-void setReplayObserver(std::function<void(bool begins)> observer) {
-    replayObserver() = std::move(observer);
+void addReplayObserver(std::function<void(bool begins)> observer) {
+    replayObservers().push_back(std::move(observer));
+}
+
+static void tellReplayObservers(bool begins) {
+    for (const auto& observer : replayObservers() | std::views::reverse)
+        observer(begins);
 }
 
 /// The number that `continueRun` has given to the thread.
@@ -155,14 +161,15 @@ Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptTy
             runNumber_ = outerRun;
     });
     if (!replaying()) {
+        // Before the new number, since what the user is doing still belongs to his recording.
+        tellReplayObservers(true);
         runNumber_ = nextRun();
-        replayObserver()(true);
     }
     struct Running {
         explicit Running(std::atomic<int>& count) : count(count) { ++count; }
         ~Running() {
             if (--count == 0)
-                replayObserver()(false);
+                tellReplayObservers(false);
         }
         std::atomic<int>& count;
     } running(replaying_);

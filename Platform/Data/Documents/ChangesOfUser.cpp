@@ -18,7 +18,7 @@ using Counts = std::map<std::uint32_t, std::uint64_t>;
 class Replays {
 public:
     Replays() {
-        setReplayObserver([this](bool begins) { begins ? begin() : end(); });
+        addReplayObserver([this](bool begins) { begins ? begin() : end(); });
     }
     bool isDecided = false;
 

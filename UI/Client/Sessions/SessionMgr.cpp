@@ -1,5 +1,6 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 
+#include "Platform/Base/Replays.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -263,6 +264,34 @@ private:
     void documentClosed(Ks::DocumentEvent& event) override { SessionMgr::close(event.document()); }
 };
 DocumentWatch documentWatch;
+
+/// What the user has entered when a replay begins becomes a step of his own, which the replay can't undo.
+class InputBeforeReplays {
+public:
+    InputBeforeReplays() {
+        Ks::addReplayObserver([this](bool begins) { begins ? finish() : noteLeft(); });
+    }
+
+private:
+    void finish() const {
+        Typing::take();
+        for (const auto& session : SessionMgr::assetSessions()) {
+            CommandMgr* const commands = session->commandManager();
+            if (!std::ranges::count(left_, commands->activeCommand(), &Ks::PassiveRef<CommandBase>::get))
+                commands->finishSteps();
+        }
+    }
+    void noteLeft() {
+        left_.clear();
+        for (const auto& session : SessionMgr::assetSessions())
+            left_.emplace_back(session->commandManager()->activeCommand());
+    }
+
+    /// The dialogs that the last replay has left open, perhaps because it has failed. The next one may drop
+    /// them.
+    std::vector<Ks::PassiveRef<CommandBase>> left_;
+};
+const InputBeforeReplays inputBeforeReplays;
 
 }  // namespace
 

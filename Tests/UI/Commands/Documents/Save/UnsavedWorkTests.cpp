@@ -515,6 +515,33 @@ TEST_F(UnsavedWorkTest, OfTheUserIsNeitherUndoneNorRedoneByAReplay) {
     }
 }
 
+TEST_F(UnsavedWorkTest, InADialogIsOfTheUserUnlessAReplayHasLeftItOpen) {
+    const HString entered[]{"Commands.Start GroundPlaneOffsetCommand",
+                            "Commands.SetInput GroundPlaneOffsetAdaptiveInput false",
+                            "Commands.SetInput GroundPlaneOffsetTransformInput 30"};
+    const auto replay = [](const HString& lines) {
+        const auto script = Tests::newFolder() / "steps.txt";
+        FileUtil::writeFile(script, lines);
+        Status status;
+        return TranscriptMgr::get()->replay(script, status);
+    };
+    const Document* const pin = part();
+    const auto offset = [pin] {
+        return CommonData::CommonDataAssetSettings::of(pin->activeAsset())->groundPlaneOffset();
+    };
+    for (const HString& line : entered)
+        run(line);
+    EXPECT_TRUE(replay("Commands.Start UndoCommand").isError());
+    EXPECT_DOUBLE_EQ(offset(), 3);
+    run("Commands.Start UndoCommand");
+    EXPECT_DOUBLE_EQ(offset(), 0);
+
+    EXPECT_TRUE(
+        replay(entered[0] + "\n" + entered[1] + "\n" + entered[2] + "\nDocument.Open nowhere").isError());
+    EXPECT_TRUE(replay("KuClientCommands.CloseDocumentCmd").isOk());
+    EXPECT_EQ(documents->documents(), 0);
+}
+
 TEST_F(UnsavedWorkTest, OfTheUserIsHisUntilTheReplayHasSavedIt) {
     const TextCommandFunction cancel("WorkTest", "CancelUploads", "Cancels all uploads", "", [](const auto&) {
         for (const auto& job : CloudService::CloudFileStore::get()->getRunningUploadJobs())
