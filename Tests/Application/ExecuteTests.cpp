@@ -213,6 +213,7 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Document.DumpDocSchemaByFile broken.v3d out.xml /F"}, "broken.v3d"},
     {{"Document.SaveThumbnail lamp.gif"}, "Thumbnails are PNG files"},
     {{"KuCommands.RestoreCameraCmd typo"}, "There is no named view"},
+    {{"Commands.Start PasteCommand"}, "There is nothing that can be pasted"},
     {{"Dashboard.SaveCmd First Lamp R1 perhaps"}, "true or false, not perhaps"},
     {{"KuCommands.SaveAsImageCmd \"8 8 true false\" lamp.gif"}, "Unsupported image format"},
     {{"KuCommands.SaveAsImageCmd \"8 8 true false\" lamp.pdf"}, "Unsupported image format"},

@@ -60,6 +60,10 @@ Target target(const CommandContext& context) {
 void paste(const CommandContext& context, Ks::Status& status) {
     if (!context.asset() || !context.assetSession())
         return;
+    // Users can't choose the command then, but scripts can run it.
+    if (!canPaste(context))
+        return status.addError(
+            ClientCommands::text("PasteNothing", "There is nothing that can be pasted here."));
     std::vector<Ks::ObjectPath> sources;
     bool cut = false;
     for (const Clipboard::Entry& entry : SessionMgr::globalClipboard()->entries()) {
