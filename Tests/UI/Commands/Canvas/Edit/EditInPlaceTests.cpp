@@ -388,7 +388,8 @@ TEST_F(EditInPlace, AScriptCanNotChangeTheOuterDesignEither) {
                                             {"DeleteCommand", edited},
                                             {"CutCommand", edited},
                                             {"PasteCommand", edited},
-                                            {"SaveAsAndReplaceCommand", edited}}) {
+                                            {"SaveAsAndReplaceCommand", edited},
+                                            {"ReplayTranscriptCommand", edited}}) {
         run("Selections.Set " + selected.toString());
         EXPECT_THAT(ToHString(attempt(HString("Commands.Start ") + command).message),
                     testing::HasSubstr("Finish Edit in Place first"))
