@@ -203,6 +203,14 @@ Asset* EIPMgr::editingAsset(const Document* document) const {
     return target ? target->asset() : nullptr;
 }
 
+ObjectPath EIPMgr::editedPath(const Document* document) const {
+    std::vector<StrongRef<Entity>> entities;
+    if (editedInstance(document))
+        for (const auto& entity : session(document)->path)
+            entities.emplace_back(entity.get());
+    return ObjectPath(std::move(entities));
+}
+
 Asset* EIPMgr::editedAsset(Asset* shown) const {
     Asset* const inPlace = shown ? editingAsset(shown->document()) : nullptr;
     return inPlace ? inPlace : shown;

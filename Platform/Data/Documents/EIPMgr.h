@@ -36,6 +36,8 @@ public:
     bool isEditInPlaceSessionActive(const Document* document) const { return editingAsset(document); }
     /// The design that is being edited inside this one, or null.
     Asset* editingAsset(const Document* document) const;
+    /// The path of the instance that is being edited inside this design. Empty if there is none.
+    ObjectPath editedPath(const Document* document) const;
     /// The design into which components are inserted while `shown` is the design of the tab: the one that is
     /// edited in place, or else `shown` itself, which may be null.
     Asset* editedAsset(Asset* shown) const;

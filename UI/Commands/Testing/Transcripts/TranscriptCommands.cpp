@@ -3,6 +3,7 @@
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/DesignExperience.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -68,6 +69,19 @@ Ks::IString firstLine() {
     return L"Document.Activate " + Ks::Strings::quote(design.displayName());
 }
 
+/// If the user is editing a component in place, adds the lines that begin this in a replay. Without them, his
+/// next steps would change the assembly.
+void writeEditInPlace(TranscriptMgr& transcripts) {
+    const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
+    const Ks::ObjectPath edited =
+        session ? Ks::EIPMgr::get()->editedPath(session->document()) : Ks::ObjectPath();
+    if (edited.isEmpty())
+        return;
+    transcripts.write(L"Selections.Set " +
+                      Ks::Strings::quote(CommandTranscript::textOf({Ks::LogicalSelection::make(edited)})));
+    transcripts.write(L"Commands.Start EditInPlaceCmd");
+}
+
 /// When a design is closed, the program shows another one. The recording names it, since a replay may have
 /// other designs open, and the next steps must not change these.
 class DesignBehindClosedOne : CommandEventSite {
@@ -111,6 +125,7 @@ void start(const CommandContext&, Ks::Status& status) {
         (status += transcripts->startRecording(Ks::toPath(path))).isOk()) {
         if (const Ks::IString line = firstLine(); !line.empty())
             transcripts->write(line);
+        writeEditInPlace(*transcripts);
     }
     updateControls();
 }

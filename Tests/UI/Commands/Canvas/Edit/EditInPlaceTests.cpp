@@ -398,6 +398,20 @@ TEST_F(EditInPlace, AScriptCanNotChangeTheOuterDesignEither) {
     EXPECT_EQ(root(rig)->instances().size(), 1u);
 }
 
+TEST_F(EditInPlace, ARecordingThatBeginsMeanwhileChangesTheSameComponentInAReplay) {
+    const auto steps = Tests::newFolder() / "steps.txt";
+    startEditing();
+    Ku::ScriptedAnswers::get()->add(ToIString(steps));
+    run("Commands.Start StartTranscriptingCommand");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(nut->lineageId()));
+    run("Commands.Start StopTranscriptingCommand");
+    run("Commands.Start UndoCommand");
+    run("Commands.Start EndEditInPlaceCmd");
+    run("Transcripting.Replay " + steps.string());
+    EXPECT_EQ(root(arm)->instances().size(), 1u);
+    EXPECT_EQ(root(rig)->instances().size(), 1u);
+}
+
 TEST_F(EditInPlace, WhatIsOnlyHiddenIsNotSavedByItself) {
     auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
     automatic(true);
