@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Cloud/RefusedSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -186,10 +187,8 @@ static HString componentAmong(const std::set<HString>& absent, const HString& li
 }
 
 ChangesElsewhere::ChangesElsewhere() {
-    for (const CloudFile& cached : CloudFileStore::get()->filesWith(movedSaves)) {
-        for (const JSONRef& save : cached.openArguments[movedSaves].children())
-            saves_.insert(save.asHString());
-    }
+    for (const auto& [save, design] : movedDesigns())
+        saves_.insert(save);
 }
 
 bool ChangesElsewhere::isLackedBy(const HString& versionUrn) const {

@@ -6,7 +6,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
-#include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/RefusedSaves.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -263,18 +263,14 @@ static std::map<HString, Store::Reference> designsWithChanges(const JSONRef& sho
     std::map<HString, Store::Reference> designs;
     for (const auto& [component, copy] : separateCopies(shown))
         designs[component] = {.toItemId = copy.id, .name = copy.name};
-    for (const CloudFile& file : CloudFileStore::get()->filesWith(movedSaves)) {
-        const auto item = service().item(file.lineageUrn);
-        // The first versions there are the refused saves, in their order.
-        int number = 0;
-        for (const JSONRef& save : file.openArguments[movedSaves].children()) {
-            ++number;
-            for (const JSONRef& component : shown.children()) {
-                if (item && component.asHString() == save.asHString())
-                    designs[component.name()] = {
-                        .toItemId = item->id, .toVersion = number, .name = item->name};
-            }
-        }
+    const auto moved = movedDesigns();
+    for (const JSONRef& component : shown.children()) {
+        const auto design = moved.find(component.asHString());
+        const auto item =
+            design == moved.end() ? std::nullopt : service().item(design->second.file.lineageUrn);
+        if (item)
+            designs[component.name()] = {
+                .toItemId = item->id, .toVersion = design->second.number, .name = item->name};
     }
     return designs;
 }

@@ -34,22 +34,23 @@ std::vector<QueueItem> refusedSaves(const fs::path& file) {
     return saves;
 }
 
-/// Makes a saved assembly refer to those of its components that were saved elsewhere before it. Otherwise
-/// other computers would look for them in the former project.
-static void followComponents(const Document& saved, const JSONNode& version) {
-    struct Moved {
-        CloudFile file;
-        int number;
-    };
-    // By the ids of the refused saves, which are the first versions there, and by the former lineages.
-    std::map<HString, Moved> moved;
-    for (const CloudFile& file : CloudFileStore::get()->filesWith(movedSaves)) {
-        moved[file.openArguments[movedFrom].asHString()] = {file, 1};
+std::map<HString, MovedDesign> movedDesigns() {
+    const auto* const store = CloudFileStore::get();
+    std::map<HString, MovedDesign> moved;
+    for (const CloudFile& file : store->filesWith(movedFrom))
+        moved[file.openArguments[movedFrom].asHString()] = {file};
+    for (const CloudFile& file : store->filesWith(movedSaves)) {
         int number = 0;
         for (const JSONRef& save : file.openArguments[movedSaves].children())
             moved[save.asHString()] = {file, ++number};
     }
-    moved.erase("");
+    return moved;
+}
+
+/// Makes a saved assembly refer to those of its components that were saved elsewhere before it. Otherwise
+/// other computers would look for them in the former project.
+static void followComponents(const Document& saved, const JSONNode& version) {
+    const auto moved = movedDesigns();
     const JSONRef shown = version["properties"]["shown"];
     const JSONNode shownBefore(shown);
     for (const auto& [name, link] : saved.linkMgr()->allLinkInfos()) {
@@ -59,7 +60,7 @@ static void followComponents(const Document& saved, const JSONNode& version) {
             found = moved.find(former);
         if (found == moved.end() || EarlierVersions::isPinned(*link))
             continue;
-        const auto& [file, number] = found->second;
+        const CloudFile& file = found->second.file;
         link->lineageId(ToIString(file.lineageUrn));
         link->lineageUrn(ToIString(file.lineageUrn));
         link->versionUrn({});
@@ -69,7 +70,7 @@ static void followComponents(const Document& saved, const JSONNode& version) {
         if (link->keepsGeometry())
             link->keptVersions({file.lineageUrn});
         else
-            shown[file.lineageUrn] = Store::versionId(file.lineageUrn, number);
+            shown[file.lineageUrn] = found->second.versionUrn();
         shown.remove(former);
         for (const JSONRef& reference : version["references"].children()) {
             if (reference["lineageUrn"].asHString() == former) {

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Status.h"
 #include "Platform/Data/Cloud/CloudFile.h"
+#include "Platform/Data/Service/Records.h"
 
 namespace Ks {
 class Document;
@@ -13,6 +14,18 @@ namespace Ks::CloudService {
 /// Returns the saves of the file that will be discarded as soon as the design is saved elsewhere, in their
 /// order. Empty if none of them was refused. Must be called on the user-interface thread.
 std::vector<QueueItem> refusedSaves(const std::filesystem::path& file);
+
+/// A design that was saved elsewhere, and the version of it that somebody looks for.
+struct MovedDesign {
+    CloudFile file;
+    int number = 1;
+
+    HString versionUrn() const { return Store::versionId(file.lineageUrn, number); }
+};
+/// Returns these designs by the ids of the refused saves, which are their first versions, and by their former
+/// lineages. Can be used on any thread.
+std::map<HString, MovedDesign> movedDesigns();
+
 /// Puts these saves into the upload queue as versions of the new item `design`, which is open and has its
 /// file there. Each keeps its own content, description and name. `partNumber` is for all of them; if it is
 /// empty, each keeps its own. The file then contains the last one. Must be called on the user-interface

@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/RefusedSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
@@ -112,21 +113,11 @@ MovedComponents::Target MovedComponents::targetIn(const Ks::CloudService::CloudF
             Ks::ToIString(file.localPath), file.name};
 }
 
-MovedComponents::Designs MovedComponents::movedDesigns() {
-    const auto* const store = Ks::CloudService::CloudFileStore::get();
-    Designs moved;
-    for (const auto& file : store->filesWith(movedFrom))
-        moved[file.openArguments[movedFrom].asHString()] = targetIn(file);
-    for (const auto& file : store->filesWith(movedSaves)) {
-        for (const Ks::JSONRef& save : file.openArguments[movedSaves].children())
-            moved[save.asHString()] = targetIn(file);
-    }
-    return moved;
-}
-
 MovedComponents::MovedComponents(Ks::Document& document)
     : MovedComponents(document,
-                      Ks::CloudService::isRefused(Ks::toPath(document.path())) ? movedDesigns() : Designs(),
+                      Ks::CloudService::isRefused(Ks::toPath(document.path()))
+                          ? Ks::CloudService::movedDesigns()
+                          : Designs(),
                       false) {
     reopen();
 }
@@ -148,10 +139,11 @@ MovedComponents::MovedComponents(Ks::Document& document, const Designs& moved, b
             found = moved.find(lineage);
         if (found == moved.end())
             continue;
-        links_.emplace_back(link, found->second);
+        const Ks::CloudService::CloudFile& file = found->second.file;
+        links_.emplace_back(link, targetIn(file));
         // Without versions, the geometry counts as out of date.
         if (link->keepsGeometry())
-            links_.back().second.kept = {Ks::ToHString(found->second.lineageUrn)};
+            links_.back().second.kept = {file.lineageUrn};
     }
     exchange();
 }
@@ -163,19 +155,6 @@ MovedComponents::~MovedComponents() {
     reopen();
 }
 
-/// Returns the version that a refused save has become in the design that was saved elsewhere. The first
-/// versions of that design are the refused saves, in their order.
-static Ks::HString versionOfMoved(const Ks::HString& lineage, const Ks::HString& save) {
-    const auto file = Ks::CloudService::CloudFileStore::get()->fileById(lineage);
-    int number = 1;
-    for (const Ks::JSONRef& each : file->openArguments[movedSaves].children()) {
-        if (each.asHString() == save)
-            break;
-        ++number;
-    }
-    return Ks::Store::versionId(lineage, number);
-}
-
 void MovedComponents::follow(Ks::Document& document) {
     // Most components of a large assembly have none of their own.
     if (!document.linkMgr()->hasLinks())
@@ -184,21 +163,21 @@ void MovedComponents::follow(Ks::Document& document) {
     const bool isEarlier = file && !file->isWorkingCopy();
     if (!followsNewest(document, file.get()) && !isEarlier)
         return;
-    Designs moved = movedDesigns();
+    Designs moved = Ks::CloudService::movedDesigns();
     // An earlier version only shows the changes with which it was saved.
-    if (isEarlier)
+    if (isEarlier) {
         std::erase_if(moved, [](const auto& design) { return Ks::Store::isLineageId(design.first); });
+        for (auto& [save, design] : moved)
+            design.file.versionUrn = design.versionUrn();
+    }
     MovedComponents following(document, moved, true);
     following.isSaved();
     if (isEarlier) {
-        const auto awaitedSave = awaitedSaves(document);
         for (const auto& [link, former] : following.links_) {
-            const Ks::HString version = versionOfMoved(Ks::ToHString(link->lineageId()),
-                                                       awaitedSave(Ks::ToHString(former.lineageId)));
             // Otherwise the components inside it would be shown in their newest versions.
             Ks::EarlierVersions::pinAsSaved(*link,
                                             {.reason = Ks::EarlierVersions::ShownDesign::asSaved,
-                                             .urn = version,
+                                             .urn = Ks::ToHString(link->versionUrn()),
                                              .below = Ks::Store::Composition::savedIn(file->versionUrn)});
         }
         return;

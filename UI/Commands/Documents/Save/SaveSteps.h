@@ -9,6 +9,7 @@
 
 namespace Ks::CloudService {
 struct CloudFile;
+struct MovedDesign;
 }
 
 /// Steps that the different ways of saving have in common.
@@ -163,10 +164,7 @@ private:
         std::vector<Ks::HString> kept{};
     };
     static Target targetIn(const Ks::CloudService::CloudFile& file);
-    using Designs = std::map<Ks::HString, Target>;
-    /// Returns the designs that were saved elsewhere, by their former lineages and by the ids of the refused
-    /// saves that they contain.
-    static Designs movedDesigns();
+    using Designs = std::map<Ks::HString, Ks::CloudService::MovedDesign>;
     MovedComponents(Ks::Document& document, const Designs& moved, bool onlyFromDeleted);
     static void lead(Ks::LinkInfo& link, const Target& target);
     /// Exchanges the targets of the links with those in `links_`.
