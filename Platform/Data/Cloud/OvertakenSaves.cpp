@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/RefusedSaves.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -47,15 +48,59 @@ bool isNeeded(const QueueItem& save, int base) {
            (!isSeparateCopy(save) && (base == 0 || base < save.arguments["base"].asInt()));
 }
 
-/// Whether the design was saved together with changes to a component that somebody else has converted. They
-/// become a separate copy, which no other version of the design shows.
-bool showsSeparateCopy(const QueueItem& save) {
-    return std::ranges::any_of(
-        save.arguments["properties"]["shown"].children(), [](const JSONRef& component) {
-            const HString shown = component.asHString();
-            const auto stored = Store::isVersionId(shown) ? std::nullopt : service().version(shown);
-            return stored && stored->itemId != component.name();
-        });
+/// Returns the separate copies that components have become after they were saved together with an assembly,
+/// by the former lineages of the components. `shown` comes from the assembly's save.
+std::map<HString, Store::Item> separateCopies(const JSONRef& shown) {
+    std::map<HString, Store::Item> copies;
+    for (const JSONRef& component : shown.children()) {
+        const HString shownVersion = component.asHString();
+        if (Store::lineageOf(shownVersion) == component.name())
+            continue;
+        const auto stored = service().version(shownVersion);
+        const auto copy =
+            stored && stored->itemId != component.name() ? service().item(stored->itemId) : std::nullopt;
+        if (copy)
+            copies[component.name()] = *copy;
+    }
+    return copies;
+}
+
+/// Returns the designs that have the changes to components with which an assembly was saved, by the former
+/// lineages of the components: their separate copies, and what the user has saved elsewhere, since their
+/// projects have refused it. `shown` comes from the assembly's save.
+std::map<HString, Store::Reference> designsWithChanges(const JSONRef& shown) {
+    std::map<HString, Store::Reference> designs;
+    for (const auto& [component, copy] : separateCopies(shown))
+        designs[component] = {.toItemId = copy.id, .name = copy.name};
+    const auto moved = movedDesigns();
+    for (const JSONRef& component : shown.children()) {
+        const auto design = moved.find(component.asHString());
+        const auto item =
+            design == moved.end() ? std::nullopt : service().item(design->second.file.lineageUrn);
+        if (item)
+            designs[component.name()] = {
+                .toItemId = item->id, .toVersion = design->second.number, .name = item->name};
+    }
+    return designs;
+}
+
+/// Whether a component's save was refused, so that the user is asked to save it elsewhere.
+bool isRefusedSave(const HString& component, const HString& save) {
+    return std::ranges::any_of(CloudFileStore::get()->queuedFiles(component), [&](const QueueItem& each) {
+        return each.id == save &&
+               (each.state == QueueItem::State::asking || each.state == QueueItem::State::failed);
+    });
+}
+
+/// Whether the design was saved together with changes to a component that only another design gets. No other
+/// version of the design shows these.
+bool showsChangesElsewhere(const QueueItem& save) {
+    const JSONRef shown = save.arguments["properties"]["shown"];
+    const auto designs = designsWithChanges(shown);
+    return std::ranges::any_of(QueuedFiles::references(save), [&](const Store::Reference& component) {
+        return designs.contains(component.toItemId) ||
+               isRefusedSave(component.toItemId, shown[component.toItemId].asHString());
+    });
 }
 
 }  // namespace
@@ -125,8 +170,9 @@ bool isNeedless(const QueueItem& save, int base) {
             const auto arrived = earlier.asBool() ? service().version(earlier.name()) : std::nullopt;
             return arrived && arrived->itemId != save.lineageUrn;
         });
-    return item->trashed || (!isSeparateCopy(save) && !showsSeparateCopy(save) &&
-                             passedVersions(save, save.lineageUrn, base).newest > 0);
+    return item->trashed ||
+           (!isSeparateCopy(save) && passedVersions(save, save.lineageUrn, base).newest > 0 &&
+            !showsChangesElsewhere(save));
 }
 
 bool isNeedless(const QueueItem& save, int base, const Status& refusal) {
@@ -134,11 +180,12 @@ bool isNeedless(const QueueItem& save, int base, const Status& refusal) {
         return !Store::isVersionId(component.asHString()) && !service().version(component.asHString());
     };
     // The name of a version waits, for example until others have released the design.
-    return !isNeeded(save, base) && !showsSeparateCopy(save) &&
-           save.arguments["milestoneName"].asHString().empty() && service().item(save.lineageUrn) &&
+    return !isNeeded(save, base) && save.arguments["milestoneName"].asHString().empty() &&
+           service().item(save.lineageUrn) &&
            (refusal.matchingError("RESERVED") ||
             (refusal.matchingError("NO_PERMISSION") &&
-             std::ranges::none_of(save.arguments["properties"]["shown"].children(), isMissing)));
+             std::ranges::none_of(save.arguments["properties"]["shown"].children(), isMissing))) &&
+           !showsChangesElsewhere(save);
 }
 
 void replaceByBase(const QueueItem& save, int base) {
@@ -237,42 +284,6 @@ void makeOwnDesign(Store::NewVersion& version, const HString& original, const st
     for (const JSONRef& each : own.children())
         properties[each.name()] = each;
     version.properties = properties.stringify();
-}
-
-/// Returns the separate copies that components have become after they were saved together with an assembly,
-/// by the former lineages of the components. `shown` comes from the assembly's save.
-static std::map<HString, Store::Item> separateCopies(const JSONRef& shown) {
-    std::map<HString, Store::Item> copies;
-    for (const JSONRef& component : shown.children()) {
-        const HString shownVersion = component.asHString();
-        if (Store::lineageOf(shownVersion) == component.name())
-            continue;
-        const auto stored = service().version(shownVersion);
-        const auto copy =
-            stored && stored->itemId != component.name() ? service().item(stored->itemId) : std::nullopt;
-        if (copy)
-            copies[component.name()] = *copy;
-    }
-    return copies;
-}
-
-/// Returns the designs that have the changes to components with which an assembly was saved, by the former
-/// lineages of the components: their separate copies, and what the user has saved elsewhere, since their
-/// projects have refused it. `shown` comes from the assembly's save.
-static std::map<HString, Store::Reference> designsWithChanges(const JSONRef& shown) {
-    std::map<HString, Store::Reference> designs;
-    for (const auto& [component, copy] : separateCopies(shown))
-        designs[component] = {.toItemId = copy.id, .name = copy.name};
-    const auto moved = movedDesigns();
-    for (const JSONRef& component : shown.children()) {
-        const auto design = moved.find(component.asHString());
-        const auto item =
-            design == moved.end() ? std::nullopt : service().item(design->second.file.lineageUrn);
-        if (item)
-            designs[component.name()] = {
-                .toItemId = item->id, .toVersion = design->second.number, .name = item->name};
-    }
-    return designs;
 }
 
 /// Whether the link always shows the newest state of its component.

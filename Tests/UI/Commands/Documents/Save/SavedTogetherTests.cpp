@@ -985,13 +985,16 @@ protected:
         SaveDialogs() { Ku::MessageBoxEventSource::get()->subscribe(this); }
         void messageBoxShown(Ku::MessageBoxEvent&) override { click({L"SaveButton"}); }
     };
-    /// Saves both offline. The project then refuses the component, which is saved beside its assembly.
-    void changeAndMove(Document* component, Document* assembly) {
+    /// Saves both offline, while a colleague does something. The project then refuses the component, which is
+    /// saved beside its assembly.
+    void changeAndMove(Document* component, Document* assembly, const HString& meanwhile = {}) {
         run("KuCommands.WorkOffline 1");
         addBody(component, L"Rod", 2);
         activate(assembly);
         run("Dashboard.SaveCmd Changed");
         closeAll();
+        if (!meanwhile.empty())
+            run("Store.Colleague " + meanwhile);
         run("Store.Colleague role Pin reader");
         Ku::ScriptedAnswers::get()->add(L"Save As");
         const SaveDialogs dialogs;
@@ -1289,7 +1292,21 @@ TEST_F(SavedElsewhere, AnEarlierVersionShowsTheChangesWithWhichItWasSaved) {
     }
 }
 
-TEST_F(SavedElsewhere, AnAssemblyThatArrivesLaterRefersToAComponentThatWasSavedElsewhere) {
+TEST_F(SavedElsewhere, AnAssemblyShowsTheRefusedChangesToItsComponentEvenIfOthersHaveSavedIt) {
+    Document* const pin = design("Pin");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    Document* const rig = design("Rig", {pin});
+    changeAndMove(pin, rig, "save Rig");
+    const Document* const part =
+        root(open(item("Rig", home).id))->instances().front()->linkInfo()->toDocument();
+    ASSERT_TRUE(part);
+    EXPECT_EQ(ToHString(part->lineageId()), item("Pin", home).id);
+}
+
+/// Whether a colleague has saved the assembly meanwhile.
+class ArrivingLater : public SavedElsewhere, public testing::WithParamInterface<bool> {};
+
+TEST_P(ArrivingLater, AnAssemblyRefersToAComponentThatWasSavedElsewhere) {
     Document* const pin = design("Pin");
     Document* const rig = design("Rig", {pin});
     const HString rigId = ToHString(rig->lineageId());
@@ -1306,9 +1323,11 @@ TEST_F(SavedElsewhere, AnAssemblyThatArrivesLaterRefersToAComponentThatWasSavedE
     run("KuCommands.WorkOffline 0");
     Tests::waitUntil([&] { return names(home).size() == 1 && shown() && shown()->displayName() == L"Rig"; });
     closeAll();
+    if (GetParam())
+        run("Store.Colleague save Rig");
     run("Store.Colleague role Pin editor");
     restart();
-    Tests::waitUntil([&] { return service.item(rigId)->tipVersion == 2; });
+    Tests::waitUntil([&] { return service.item(rigId)->tipVersion == (GetParam() ? 3 : 2); });
     waitForUploads();
     closeAll();
     Tests::clearCache();
@@ -1317,6 +1336,8 @@ TEST_F(SavedElsewhere, AnAssemblyThatArrivesLaterRefersToAComponentThatWasSavedE
     EXPECT_EQ(ToHString(part->lineageId()), item("Pin", home).id);
     EXPECT_EQ(root(part)->bodies().size(), 2u);
 }
+
+INSTANTIATE_TEST_SUITE_P(Uploads, ArrivingLater, testing::Bool());
 
 TEST_F(SavedElsewhere, EachSaveOfAnAssemblyShowsThatOfItsComponentThere) {
     Document* const pin = design("Pin");
