@@ -400,11 +400,13 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
     if (status.isOk())
         status = whole.takeFiles(item.parentFolderUrn);
     const int base = baseOf(item);
+    bool wasDeleted = false;
     if (status.isOk())
         status = service->atomically([&]() -> Status {
             // Somebody else may have saved, deleted or converted the design while its files were taken.
             if (isNeedless(item, base))
                 return needless();
+            wasDeleted = service->item(item.lineageUrn).value_or(Store::Item()).trashed;
             // The next attempt makes a separate copy.
             if (known && !converterOf(item).empty())
                 return StatusCode::makeError(L"The design was converted meanwhile.", "CONVERTED");
@@ -422,7 +424,7 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
     if (arguments["recent"].asBool())
         service->addRecent(item.lineageUrn);
     // The upload has taken the design out of the trash. The user was asked if it was there before the save.
-    if (known && known->trashed && !arguments["bringsBack"].asBool())
+    if (wasDeleted && !arguments["bringsBack"].asBool())
         UploadNews::broughtBack(item);
     // The user may already have been told about newer versions before the upload.
     const int told = entry.job->description()["saveAsLatest"]["version"].asInt();

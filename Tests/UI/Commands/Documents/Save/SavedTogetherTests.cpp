@@ -605,6 +605,12 @@ TEST_F(DuringUpload, ADeletedDesignThatWasOnlySavedAlongStaysInTheTrash) {
     EXPECT_TRUE(service.item(rigId)->trashed);
 }
 
+TEST_F(DuringUpload, TheUserIsToldThatHisSaveBringsBackWhatWasDeleted) {
+    act([&] { return service.trashItem(pinId); });
+    EXPECT_FALSE(service.item(pinId)->trashed);
+    EXPECT_THAT(told(), testing::HasSubstr("brought it back"));
+}
+
 TEST_F(SavedTogether, AnAssemblyCanBeSavedWithTheNewVersionOfAComponentButNotWithItsCopy) {
     changeInPlace(rig);
     EXPECT_FALSE(top->isDirty());
