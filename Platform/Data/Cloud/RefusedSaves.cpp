@@ -17,7 +17,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/ProductData.h"
-#include "Platform/Data/Service/Records.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 
 #include <ranges>
@@ -48,15 +48,18 @@ std::map<HString, MovedDesign> movedDesigns() {
 }
 
 /// Makes a saved assembly refer to those of its components that were saved elsewhere before it. Otherwise
-/// other computers would look for them in the former project.
-static void followComponents(const Document& saved, const JSONNode& version) {
+/// other computers would look for them in the former project. An earlier save keeps the version of a
+/// component with which it was saved, if the user has changed that only later. `isNewest` says whether it is
+/// the last one.
+static void followComponents(const Document& saved, const JSONNode& version, bool isNewest) {
     const auto moved = movedDesigns();
     const JSONRef shown = version["properties"]["shown"];
     const JSONNode shownBefore(shown);
     for (const auto& [name, link] : saved.linkMgr()->allLinkInfos()) {
         const HString former = ToHString(link->lineageId());
         auto found = moved.find(shownBefore[former].asHString());
-        if (found == moved.end())
+        if (found == moved.end() &&
+            (isNewest || !LocalService::get()->version(shownBefore[former].asHString())))
             found = moved.find(former);
         if (found == moved.end() || EarlierVersions::isPinned(*link))
             continue;
@@ -84,7 +87,7 @@ static void followComponents(const Document& saved, const JSONNode& version) {
 
 /// Writes the content of a save to the file of the new design, and describes its version in `version`.
 static Status writeAs(const Document& design, const QueueItem& save, const IString& partNumber,
-                      const JSONNode& version) {
+                      const JSONNode& version, bool isNewest) {
     Status status;
     const StrongRef<Document> saved = DesignFile::read(ToIString(save.uploadPath), status);
     // What can't be read is kept as it is, since it may be the only copy.
@@ -94,7 +97,7 @@ static Status writeAs(const Document& design, const QueueItem& save, const IStri
     saved->lineageId(design.lineageId());
     saved->setDocumentNameSilently(design.documentName());
     ProductData::Numbering(*saved).remove();
-    followComponents(*saved, version);
+    followComponents(*saved, version, isNewest);
     if (!partNumber.empty())
         PartNumbers::set(*saved, partNumber);
     if (!DesignFile::write(*saved, design.path(), status))
@@ -105,7 +108,8 @@ static Status writeAs(const Document& design, const QueueItem& save, const IStri
     return {};
 }
 
-Status storeElsewhere(const std::vector<QueueItem>& saves, Document& design, const IString& partNumber) {
+Status storeElsewhere(const std::vector<QueueItem>& saves, Document& design, const IString& partNumber,
+                      bool areAll) {
     auto* const store = CloudFileStore::get();
     const fs::path file = toPath(design.path());
     for (const QueueItem& save : saves) {
@@ -118,7 +122,10 @@ Status storeElsewhere(const std::vector<QueueItem>& saves, Document& design, con
         Status status;
         if (!LongWork::run(StringTable::getLocalizedString("KsData", "StoringRefusedSaves",
                                                            "Storing what was saved before"),
-                           [&](Progress&) { status = writeAs(design, save, partNumber, version); }))
+                           [&](Progress&) {
+                               status = writeAs(design, save, partNumber, version,
+                                                areAll && &save == &saves.back());
+                           }))
             status = LongWork::cancelled();
         if (status.isError())
             return status;

@@ -274,8 +274,8 @@ static Ks::Status takeRefusedSaves(const CommandContext& context, Ks::Document& 
         saves.pop_back();
     }
     const Ks::IString& number = document.newRootPartNumber();
-    return Ks::CloudService::storeElsewhere(saves, document,
-                                            number == Ks::PartNumbers::of(document) ? Ks::IString() : number);
+    return Ks::CloudService::storeElsewhere(
+        saves, document, number == Ks::PartNumbers::of(document) ? Ks::IString() : number, isComplete);
 }
 
 /// Makes the open design one with unsaved changes to the last version of its new item.

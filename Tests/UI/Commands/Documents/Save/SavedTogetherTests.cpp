@@ -1377,6 +1377,35 @@ TEST_F(SavedElsewhere, EachSaveOfAnAssemblyShowsThatOfItsComponentThere) {
     }
 }
 
+TEST_F(SavedElsewhere, AnEarlierSaveOfAnAssemblyKeepsAComponentThatTheUserChangedLater) {
+    Document* const pin = design("Pin");
+    Document* const rig = design("Rig", {pin});
+    run("KuCommands.WorkOffline 1");
+    for (Document* const changed : {rig, pin}) {
+        addBody(changed, L"Rod", 2);
+        activate(rig);
+        run("Dashboard.SaveCmd Changed");
+    }
+    closeAll();
+    run("Store.Colleague role Pin reader");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    for (int design = 0; design < 2; ++design)
+        Ku::ScriptedAnswers::get()->add(L"Save As");
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return std::ranges::count(names(home), "Rig") > 0; });
+    waitForUploads();
+    closeAll();
+    const HString moved = item("Rig", home).id;
+    for (const int number : {1, 2}) {
+        const Document* const assembly = open(Store::versionId(moved, number));
+        const Document* const part = root(assembly)->instances().front()->linkInfo()->toDocument();
+        ASSERT_TRUE(part);
+        EXPECT_EQ(root(part)->bodies().size(), std::size_t(number));
+        closeAll();
+    }
+}
+
 enum class Order { componentFirst, assemblyFirst, assemblyFirstAndClosed, assemblyTwiceAndClosed };
 /// What happens to a component while the user changes it, and in which order he saves it and its assembly.
 class KeptByHand : public SavedElsewhere,
