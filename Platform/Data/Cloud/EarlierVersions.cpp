@@ -665,11 +665,8 @@ bool hasNewerComponents(const HString& versionUrn) {
 /// Whether a component contains a save with which the design was saved, and which was refused since.
 static bool hasRefusedSave(const HString& component, const Store::Composition& saved) {
     const auto file = CloudFileStore::get()->fileById(component);
-    const HString awaited =
-        file ? saved.awaited(file->openArguments[CloudService::movedFrom].asHString()) : HString();
-    return !awaited.empty() &&
-           std::ranges::any_of(file->openArguments[CloudService::movedSaves].children(),
-                               [&](const JSONRef& save) { return save.asHString() == awaited; });
+    return file && std::ranges::any_of(file->openArguments[CloudService::movedSaves].children(),
+                                       [&](const JSONRef& save) { return saved.awaits(save.asHString()); });
 }
 
 /// `andAwaited` adds the components whose save with the design hasn't arrived, and perhaps never will.

@@ -68,4 +68,9 @@ HString Composition::awaited(const HString& lineageUrn) const {
     return found == data_->versions.end() || isVersionId(found->second) ? HString() : found->second;
 }
 
+bool Composition::awaits(const HString& upload) const {
+    return data_ && std::ranges::any_of(data_->versions,
+                                        [&](const auto& component) { return component.second == upload; });
+}
+
 }  // namespace Ks::Store

@@ -26,6 +26,8 @@ public:
     /// Returns the id of the upload that has yet to bring the component's version. Until then, `shown`
     /// returns an older one. Empty if the version has arrived.
     HString awaited(const HString& lineageUrn) const;
+    /// Whether a component has yet to come with this upload.
+    bool awaits(const HString& upload) const;
     /// Tells apart the files of designs that show different components. The same for equal compositions.
     HString id() const { return data_ ? data_->id : HString(); }
     bool operator==(const Composition& other) const { return id() == other.id(); }

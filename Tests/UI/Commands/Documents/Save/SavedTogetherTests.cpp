@@ -1309,6 +1309,33 @@ TEST_F(SavedElsewhere, AnAssemblyShowsTheRefusedChangesToItsComponentEvenIfOther
     EXPECT_EQ(ToHString(part->lineageId()), item("Pin", home).id);
 }
 
+TEST_F(SavedElsewhere, AnEarlierVersionLacksNothingIfTheComponentWasSavedElsewhereAgain) {
+    Document* const pin = design("Pin");
+    const HString pinId = ToHString(pin->lineageId());
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    Document* const rig = design("Rig", {pin});
+    const HString rigId = ToHString(rig->lineageId());
+    changeAndMove(pin, rig);
+    save(open(rigId));
+    EXPECT_TRUE(service.renameItem(item("Pin", home).id, "Moved").isOk());
+    run("Store.Colleague role Pin editor");
+    run("KuCommands.WorkOffline 1");
+    addBody(open(pinId), L"Rib", 3);
+    activate(shown());
+    run("Dashboard.SaveCmd Again");
+    closeAll();
+    run("Store.Colleague role Pin reader");
+    Ku::ScriptedAnswers::get()->add(L"Save As");
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return names(home).size() == 3; });
+    waitForUploads();
+    closeAll();
+    const Document* const earlier = open(Store::versionId(rigId, 2));
+    EXPECT_EQ(root(earlier)->instances().front()->linkInfo()->lineageId(), ToIString(item("Moved", home).id));
+    EXPECT_THAT(EarlierVersions::versionsNotShown(*earlier), testing::IsEmpty());
+}
+
 /// Whether a colleague has saved the assembly meanwhile.
 class ArrivingLater : public SavedElsewhere, public testing::WithParamInterface<bool> {};
 
