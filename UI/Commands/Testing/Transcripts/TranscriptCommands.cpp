@@ -11,6 +11,7 @@
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Sessions/Environment.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Testing/Debug/DebugCommand.h"
@@ -69,17 +70,22 @@ Ks::IString firstLine() {
     return L"Document.Activate " + Ks::Strings::quote(design.displayName());
 }
 
-/// If the user is editing a component in place, adds the lines that begin this in a replay. Without them, his
-/// next steps would change the assembly.
-void writeEditInPlace(TranscriptMgr& transcripts) {
+void writeSelection(const Ks::IString& selected) {
+    TranscriptMgr::get()->write(L"Selections.Set " + Ks::Strings::quote(selected));
+}
+
+/// Adds the lines that bring back what the user is editing in place and what is selected. Without them, his
+/// next steps would change the assembly, or what is selected when the replay begins.
+void writeContext() {
     const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
-    const Ks::ObjectPath edited =
-        session ? Ks::EIPMgr::get()->editedPath(session->document()) : Ks::ObjectPath();
-    if (edited.isEmpty())
+    if (!session)
         return;
-    transcripts.write(L"Selections.Set " +
-                      Ks::Strings::quote(CommandTranscript::textOf({Ks::LogicalSelection::make(edited)})));
-    transcripts.write(L"Commands.Start EditInPlaceCmd");
+    const Ks::ObjectPath edited = Ks::EIPMgr::get()->editedPath(session->document());
+    if (!edited.isEmpty()) {
+        writeSelection(CommandTranscript::textOf({Ks::LogicalSelection::make(edited)}));
+        TranscriptMgr::get()->write(L"Commands.Start EditInPlaceCmd");
+    }
+    writeSelection(CommandTranscript::textOf(SelectionMgr::activeSessionSelectionSet()->selections()));
 }
 
 /// When a design is closed, the program shows another one. The recording names it, since a replay may have
@@ -125,7 +131,7 @@ void start(const CommandContext&, Ks::Status& status) {
         (status += transcripts->startRecording(Ks::toPath(path))).isOk()) {
         if (const Ks::IString line = firstLine(); !line.empty())
             transcripts->write(line);
-        writeEditInPlace(*transcripts);
+        writeContext();
     }
     updateControls();
 }

@@ -412,6 +412,25 @@ TEST_F(EditInPlace, ARecordingThatBeginsMeanwhileChangesTheSameComponentInARepla
     EXPECT_EQ(root(rig)->instances().size(), 1u);
 }
 
+TEST_F(EditInPlace, ARecordingDeletesWhatWasSelectedWhenItBegan) {
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(nut->lineageId()));
+    auto* const selected = Ku::SelectionMgr::activeSessionSelectionSet();
+    const auto select = [&](const auto& component) {
+        selected->set({Ks::LogicalSelection::make(Ks::ObjectPath(component))});
+    };
+    select(root(rig)->instances().back());
+    const auto steps = Tests::newFolder() / "steps.txt";
+    Ku::ScriptedAnswers::get()->add(ToIString(steps));
+    run("Commands.Start StartTranscriptingCommand");
+    run("Commands.Start DeleteCommand");
+    run("Commands.Start StopTranscriptingCommand");
+    run("Commands.Start UndoCommand");
+    select(instance);
+    run("Transcripting.Replay " + steps.string());
+    ASSERT_EQ(root(rig)->instances().size(), 1u);
+    EXPECT_EQ(root(rig)->instances().front(), instance);
+}
+
 TEST_F(EditInPlace, WhatIsOnlyHiddenIsNotSavedByItself) {
     auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
     automatic(true);
