@@ -571,8 +571,7 @@ def take_back(w, undo):
     (design.done if undo else design.undone).remove(step)
     (design.undone if undo else design.done).append(step._replace(undone_at=w.steps))
     design.reserved |= not w.offline
-    if design != tab:
-        design.changed_in = tab
+    design.changed_in = next((place for place in design.places if place != design), None)
     w.look()
 
 

@@ -89,6 +89,7 @@ class Design:
         # The number of the next component, and the one that it gets if the design is opened again before a save.
         self.next = self.stored_next = 6
         self.done, self.undone = [], []
+        self.last_saved = 0  # the number of the last step that its newest version contains
         self.growing = True  # whether the model can tell the numbers of further components
         self.versions = []
         self.known = 0  # how many versions there were when the user's copy was opened or saved
@@ -126,6 +127,12 @@ class Design:
     @property
     def is_last_save_stored(self):
         return bool(self.versions) and self.saved is self.versions[-1].parts
+
+    @property
+    def places(self):
+        """The tabs in which its unsaved changes were made. To undo a saved step is a change, too."""
+        return ([step.tab for step in self.done if step.number > self.last_saved]
+                + [step.tab for step in self.undone if step.number <= self.last_saved])
 
     def contains(self, design):
         """Also in a version that was chosen, or as the source of derived bodies. Insert refuses such circles."""
@@ -169,6 +176,7 @@ class Design:
         number = self.reserve_numbers()
         self.versions.append(Version(description, self.parts, number, self.shows(), time, self.changed))
         self.saved = self.parts
+        self.last_saved = self.done[-1].number if self.done else 0
         self.changed_in = None
         self.known = len(self.versions)
         self.waiting += offline
@@ -293,8 +301,7 @@ class World:
         """The designs that lose changes if this tab closes. One that was also changed in place in another tab stays there
         as it is."""
         def is_kept(design):
-            since = design.versions[-1].time if design.versions else 0
-            places = {design.changed_in} | {step.tab for step in design.done if step.number > since}
+            places = {design.changed_in, *design.places}
             return any(other in places and design in other.within(removed=True)
                        for other in self.tabs if other not in (tab, design))
         return [each for each in {tab} | self.depend_on(tab) if each.changed and not is_kept(each)]
