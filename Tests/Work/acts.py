@@ -1093,6 +1093,10 @@ def put_back(w):
     def then(design):
         return backup.get(design, ([], ("", design.name, False)))
 
+    def has_removed(design):
+        return any(isinstance(what, Design) and what not in design.within()
+                   for version in design.versions for what, _ in version.parts.values())
+
     def lost():
         """The designs whose files are newer. The name of a version is in no file, so it is lost for good."""
         return [each for each in w.stored
@@ -1116,9 +1120,10 @@ def put_back(w):
     # Work that shows the same as the last version in the backup is recovered only if the files differ.
     if any(then(each)[0] and each.parts == then(each)[0][-1].parts for each in lost()):
         raise Impossible
-    # A chosen version that is lost, too, becomes a design of its own, which the model doesn't know.
-    if any(isinstance(what, Chosen) and what.source in lost()
-           for each in lost() for what, _ in each.parts.values()):
+    # An earlier version that is lost, too, becomes a design of its own if it was chosen or drawn. The model doesn't know
+    # this design, nor the new components that only it has.
+    if any(isinstance(what, Chosen) or isinstance(what, Derived) and has_removed(what.source)
+           for each in lost() for what, _ in each.parts.values() if getattr(what, "source", None) in lost()):
         raise Impossible
     w.backups.popitem()
     w.runs[number].backup = w.runs[-1].backup = number
