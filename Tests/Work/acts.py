@@ -129,6 +129,26 @@ def asks(w, design):
 def close(w, answer, command="Document.Close"):
     """Closes the active design, and answers the question about changes if it has any."""
     design = w.active
+    answer_question(w, design, answer)
+    w.do(command)
+    w.close(design)
+    if w.tabs:
+        activate(w, w.active)
+
+
+def close_together(w, command):
+    """Closes all tabs at once. The questions come in the order in which the designs were opened."""
+    w.do()
+    w.closing = w.opened[:]
+    for design in w.closing:
+        answer_question(w, design, w.pick(["Save", "Don't Save"]))
+    w.do(command)
+    for design in w.closing:
+        w.close(design)
+    w.closing = []
+
+
+def answer_question(w, design, answer):
     if w.unsaved(design) and not asks(w, design):
         w.save(design, USUAL, closes=True)
     elif w.unsaved(design):
@@ -148,10 +168,6 @@ def close(w, answer, command="Document.Close"):
             w.do(f"Test.Dialog description {text}", "Test.Dialog save click")
             pass_newer(w, w.changes(design))
             w.save(design, text, closes=True)
-    w.do(command)
-    w.close(design)
-    if w.tabs:
-        activate(w, w.active)
 
 
 def pass_newer(w, saved):
@@ -798,6 +814,13 @@ def close_without_saving(w):
     close(w, "Don't Save")
 
 
+@act(3)
+def close_all(w):
+    if len(w.tabs) < 2:
+        raise Impossible
+    close_together(w, "KuCommands.CloseAllDocumentsCmd")
+
+
 @act(2)
 def cancel_closing(w):
     work_on(w, lambda each: each in w.tabs and each.versions and asks(w, each))
@@ -1051,13 +1074,11 @@ def leave(w):
     away, *back = w.pick([("MockLogin.Logout", "MockLogin.WaitForLogout", "MockLogin.UserSignIn",
                            "MockLogin.WaitForGetOnline"),
                           ("CloudBrowser.SwitchToAutomationTeamHub", "CloudBrowser.SwitchToNonAutomationHub")])
-    while w.tabs and (len(w.tabs) > 1 or not w.active.versions or not asks(w, w.active)):
+    for design in [each for each in w.tabs if not each.versions]:  # which belongs to no team and would stay open
+        show(w, design)
         close(w, w.pick(["Save", "Don't Save"]))
     w.do("Store.AutomationHub", "Store.Tree")  # there is another team, and no upload that the program would ask about
-    if w.tabs:
-        close(w, "Don't Save", away)
-    else:
-        w.do(away)
+    close_together(w, away)
     w.do(*back)
 
 

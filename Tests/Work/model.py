@@ -211,6 +211,8 @@ class World:
         self.random = random.Random()
         self.designs = []
         self.tabs = []  # the open designs, the active one last
+        self.opened = []  # the same, in the order in which they were opened
+        self.closing = []  # those that close together now
         self.files = {}  # the marks in files of this computer
         self.runs = [Run()]
         self.offline = False
@@ -222,6 +224,8 @@ class World:
     # ---- the script
 
     def do(self, *lines):
+        self.opened = [each for each in self.opened if each in self.tabs]
+        self.opened += [each for each in self.tabs if each not in self.opened]
         self.runs[-1].lines += lines
         if self.tabs and "Document.Close" in lines:
             self.forget()
@@ -303,7 +307,7 @@ class World:
         def is_kept(design):
             places = {design.changed_in, *design.places}
             return any(other in places and design in other.within(removed=True)
-                       for other in self.tabs if other not in (tab, design))
+                       for other in self.tabs if other not in (tab, design, *self.closing))
         return [each for each in {tab} | self.depend_on(tab) if each.changed and not is_kept(each)]
 
     def saved_with(self, design):
