@@ -300,6 +300,19 @@ def copy_with_components(w):
     w.look()
 
 
+@act(3)
+def rename(w):
+    """Also renames open designs with unsaved changes, and those whose uploads are on their way."""
+    if w.offline:
+        raise Impossible
+    design = w.pick(w.stored)
+    if len(design.versions) < 2:
+        w.do("Store.Tree")  # waits until it is in the project
+    name = f"D{w.number()}"
+    workflow(w, "rename_item", {"id": address(design), "name": name})
+    design.name = name
+
+
 @act(1)
 def move_out_of_folder(w):
     if w.offline:
@@ -567,6 +580,8 @@ def undo(w):
 
 @act(8)
 def redo(w):
+    if not any(w.next_step(tab, False) for tab in w.tabs):
+        take_back(w, True)
     take_back(w, False)
 
 
@@ -661,13 +676,40 @@ def update_assembly(w):
 
     if w.offline:
         raise Impossible
-    design = change(w, lambda each: any(each.parts[number][0].is_overtaken for number in components(each))
-                    and not any(part in w.tabs or part.changed or part.is_configured for part in outdated(each)))
+    def parts(design):
+        return [part for part in (design.parts[number][0] for number in components(design))
+                if part.is_overtaken or can_colleague_save(part)]
+
+    design = change(w, lambda each: parts(each) and not any(
+        part in w.tabs or part.changed or part.is_configured for part in parts(each) + outdated(each)))
+    if not outdated(design):
+        let_colleague_save(w, w.pick(parts(design)))
     w.do("Store.Tree", f"Selections.Set {w.pick(design.parts)}", "Commands.Start MoveCommand",
          "Commands.SetInput MoveY 77", "Commands.Start XRefsBUComputeCmd", "Commands.Start CancelCommand")
     for part in outdated(design):
         load_newest(w, part)
     w.update(design)
+    w.look()
+
+
+@act(5)
+def open_latest(w):
+    """Opens the newest version of a design in its tab, which has shown an older one until now."""
+    if w.offline:
+        raise Impossible
+    design = work_on(w, lambda each: each in w.tabs and (each.is_overtaken or can_colleague_save(each))
+                     and not any(each.contains(tab) or tab.contains(each) for tab in w.tabs))
+    if not design.is_overtaken:
+        let_colleague_save(w, design)
+    if can_change(w, design) and w.random.random() < 0.5:
+        insert_mark_into(w, design)
+    w.do("Store.Tree")
+    answer_question(w, design, w.pick(["Save", "Don't Save"]))
+    w.do("Commands.Start CyclonRefreshDocumentCommand")
+    w.close(design)
+    for each in {design} | design.within():
+        load_newest(w, each)
+    w.tabs.append(design)
     w.look()
 
 
@@ -844,7 +886,14 @@ def unreserved(w):
 
 @act(4)
 def colleague_saves(w):
-    design = w.pick([each for each in w.stored if each.waiting < len(each.versions) and not each.reserved])
+    let_colleague_save(w, w.pick([each for each in w.stored if can_colleague_save(each)]))
+
+
+def can_colleague_save(design):
+    return design.waiting < len(design.versions) and not design.reserved
+
+
+def let_colleague_save(w, design):
     text = f"c{w.number()}"
     colleague(w, "save", design, text)
     # The colleague sees the newest components.
@@ -943,6 +992,23 @@ def trash(w):
     workflow(w, "delete_items", {"items": [{"id": address(design.parts[number][0])}], "confirmed": True})
     w.look()
     w.do(f"Selections.Set {number}", "Commands.Start RestoreComponentCommand")
+
+
+@act(3)
+def restore(w):
+    """The user deletes a design, and restores it after he has saved another one that may show it."""
+    if w.offline:
+        raise Impossible
+    design = w.pick([each for each in w.stored if each not in w.tabs and w.is_saved(each)])
+    w.do("Store.Tree")
+    items = {"items": [{"id": address(design)}], "confirmed": True}
+    workflow(w, "delete_items", items)
+    if w.tabs:
+        save(w)
+        w.do("Store.Tree")
+    workflow(w, "restore_items", items)
+    show(w, design)
+    w.look()
 
 
 @act(3)
