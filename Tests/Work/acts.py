@@ -59,8 +59,8 @@ def load_newest(w, design):
 def show(w, design):
     """Opens the design, or goes to its tab."""
     if design in w.tabs:
-        w.tabs.remove(design)
         activate(w, design)
+        w.tabs.remove(design)
     else:
         # An open assembly keeps the version of a configured design with which it was opened.
         for each in w.designs:
@@ -137,18 +137,26 @@ def close(w, answer, command="Document.Close"):
 
 
 def close_together(w, command):
-    """Closes all tabs at once. The questions come in the order in which the designs were opened."""
-    w.do()
-    w.closing = w.opened[:]
-    for design in w.closing:
-        answer_question(w, design, w.pick(["Save", "Don't Save"]))
+    """Closes all tabs at once. All questions get the same answer, since only the program knows their order."""
+    w.closing = w.tabs[:]
+    asked = [tab for tab in w.tabs if w.unsaved(tab)]
+    saved = [each for tab in asked for each in w.changes(tab)]
+    # What the program asks depends on that order if it saves designs with others, or asks more about some.
+    has_order = len(asked) > 1 and (len(set(saved)) < len(saved)
+                                    or any(each.is_overtaken or not each.versions for each in saved))
+    if has_order and w.automatic:
+        w.closing = []
+        raise Impossible
+    answer, text = "Don't Save" if has_order else w.pick(["Save", "Don't Save"]), description(w)
+    for design in asked:
+        answer_question(w, design, answer, text)
     w.do(command)
     for design in w.closing:
         w.close(design)
     w.closing = []
 
 
-def answer_question(w, design, answer):
+def answer_question(w, design, answer, text=None):
     if w.unsaved(design) and not asks(w, design):
         w.save(design, USUAL, closes=True)
     elif w.unsaved(design):
@@ -164,7 +172,7 @@ def answer_question(w, design, answer):
             pass_newer(w, w.changes(design))
             w.save(design, USUAL, closes=True)
         elif answer == "Save":
-            text = description(w)
+            text = text or description(w)
             w.do(f"Test.Dialog description {text}", "Test.Dialog save click")
             pass_newer(w, w.changes(design))
             w.save(design, text, closes=True)

@@ -211,7 +211,6 @@ class World:
         self.random = random.Random()
         self.designs = []
         self.tabs = []  # the open designs, the active one last
-        self.opened = []  # the same, in the order in which they were opened
         self.closing = []  # those that close together now
         self.files = {}  # the marks in files of this computer
         self.runs = [Run()]
@@ -224,8 +223,6 @@ class World:
     # ---- the script
 
     def do(self, *lines):
-        self.opened = [each for each in self.opened if each in self.tabs]
-        self.opened += [each for each in self.tabs if each not in self.opened]
         self.runs[-1].lines += lines
         if self.tabs and "Document.Close" in lines:
             self.forget()
