@@ -696,7 +696,7 @@ def update_assembly(w):
          "Commands.SetInput MoveY 77", "Commands.Start XRefsBUComputeCmd", "Commands.Start CancelCommand")
     for part in outdated(design):
         load_newest(w, part)
-    w.update(design)
+    w.end_undo(design)  # there is nothing to save
     w.look()
 
 
