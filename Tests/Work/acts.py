@@ -1123,6 +1123,16 @@ def restart(w):
 
 
 @act(2)
+def exit_program(w):
+    """Ends the program while designs are open."""
+    if len(w.tabs) < 2:
+        raise Impossible
+    w.do("Store.Tree")  # waits for uploads, which the program would ask about
+    close_together(w, "Commands.Start ExitApplicationCommand")
+    restart(w)
+
+
+@act(2)
 def another_computer(w):
     """The user goes on where he has only what is in the project, and perhaps former versions."""
     if w.offline:
