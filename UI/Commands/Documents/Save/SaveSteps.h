@@ -10,7 +10,7 @@
 namespace Ks::CloudService {
 struct CloudFile;
 struct MovedDesign;
-}
+}  // namespace Ks::CloudService
 
 /// Steps that the different ways of saving have in common.
 namespace Ku::Commands::Utils {
