@@ -78,7 +78,8 @@ struct QueueItem {
     enum class Target { newItem = 0, newVersion = 1 };
     enum class State {
         waiting,
-        /// Another user has reserved or locked the design. The upload waits until the design is released.
+        /// Another user has reserved or locked the design. The upload waits until the design is released. Or
+        /// it is an assembly, and the user has yet to save the changes to a component elsewhere.
         heldBack,
         running,
         /// The service is storing the file, so the upload can no longer be cancelled.

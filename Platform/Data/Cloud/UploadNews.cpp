@@ -178,12 +178,11 @@ void UploadNews::broughtBack(const QueueItem& item) {
 }
 
 void UploadNews::waitsForOthers(const QueueItem& item, const Status& reason) {
-    tellAboutOrder(
-        item, waiting,
-        reason.toString() + L" " +
-            text("UploadHeldBack",
-                 "What you have saved is kept on this computer and will be uploaded as soon as the "
-                 "design is editable."));
+    const IString until = text("UploadHeldBack",
+                               "What you have saved is kept on this computer and will be uploaded as soon as "
+                               "the design is editable.");
+    tellAboutOrder(item, waiting,
+                   reason.toString() + (reason.matchingError("COMPONENT") ? L"" : L" " + until));
 }
 
 void UploadNews::waitsNoLonger(const QueueItem& item) {

@@ -420,6 +420,7 @@ bool UploadQueue::wasCancelled(const HString& id, const HString& lineageUrn) con
 }
 
 void UploadQueue::left(const Entry& entry, bool isListed) {
+    releaseAssemblies();
     const auto& job = entry.job;
     if (job->description().exists("waitReason"))
         UploadNews::waitsNoLonger(entry.item);

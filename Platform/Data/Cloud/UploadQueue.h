@@ -35,6 +35,7 @@ class FileCache;
 /// - `running`: `handOver`, before the service gets the file.
 /// - `handedOver`: `finished`.
 /// - `heldBack`, since others hold the design: `hurry`, as soon as they release it.
+/// - `heldBack`, since an assembly waits for its component: `releaseAssemblies`.
 /// - `asking`: `settle`, as soon as no dialog is open. It makes the state `failed`.
 /// - `failed`: the next save of the design, Save As, or the next sign-in.
 /// After an error in `running` or `handedOver`, the function `failed` selects another state or removes the
@@ -97,6 +98,10 @@ private:
         std::chrono::steady_clock::time_point due;
         /// Whether a reason for holding uploads back may have ended since this one began.
         bool isReleased = false;
+        /// Whether the user was asked to save the refused design elsewhere, and has not done so.
+        bool isOffered = false;
+        /// Whether it is held back because of one of its components.
+        bool awaitsComponent = false;
         /// The progress of an import while it is being converted or unpacked, otherwise null.
         Progress* progress = nullptr;
         /// Whether the last attempt has failed because of this computer's disk, and not of the service. Only
@@ -171,6 +176,12 @@ private:
     void showRunning(const Entry& entry) const;
     Status prepare(Entry& entry, QueueItem& save);
     Status upload(const Entry& entry, const QueueItem& item);
+    /// Returns an error if an assembly has to wait, since the changes to one of its components were refused.
+    /// A version never changes. So its links can only lead to where the user saves these changes if that
+    /// happens first.
+    Status awaitComponents(const QueueItem& assembly) const;
+    /// Called when an entry has left the queue.
+    void releaseAssemblies();
     void addMilestone(const QueueItem& item, const HString& versionId, const HString& name) const;
     Status import(Entry& entry, const QueueItem& item);
     void finished(const Entry& entry, const QueueItem& item, const HString& versionUrn);

@@ -17,6 +17,7 @@
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Cloud/RefusedSaves.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Cloud/UploadNews.h"
@@ -26,6 +27,8 @@
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
+
+#include <boost/format.hpp>
 
 #include <QtCore/QScopeGuard>
 #include <QtCore/QScopedValueRollback>
@@ -51,11 +54,11 @@ constexpr struct {
     const char* error;
     std::optional<State> save, import;
 } outcomes[] = {
-    {"RESERVED", State::heldBack, State::heldBack},   {"LOST_CONTENT", leavesQueue, leavesQueue},
-    {"NO_PERMISSION", State::asking, leavesQueue},    {"NOT_FOUND", State::asking, leavesQueue},
-    {"INVALID_NAME", State::failed, leavesQueue},     {"DAMAGED", State::failed, leavesQueue},
-    {"DATABASE_DAMAGED", State::failed, leavesQueue}, {"LIMIT", State::failed, leavesQueue},
-    {"IMPORT", State::waiting, leavesQueue},
+    {"RESERVED", State::heldBack, State::heldBack}, {"COMPONENT", State::heldBack, State::heldBack},
+    {"LOST_CONTENT", leavesQueue, leavesQueue},     {"NO_PERMISSION", State::asking, leavesQueue},
+    {"NOT_FOUND", State::asking, leavesQueue},      {"INVALID_NAME", State::failed, leavesQueue},
+    {"DAMAGED", State::failed, leavesQueue},        {"DATABASE_DAMAGED", State::failed, leavesQueue},
+    {"LIMIT", State::failed, leavesQueue},          {"IMPORT", State::waiting, leavesQueue},
 };
 
 std::optional<State> stateAfter(const QueueItem& item, const Status& status) {
@@ -385,6 +388,7 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
     const TemporaryFile copy(item.extension), linked(item.extension);
     if (const HString original = arguments["copyOf"].asHString(); !original.empty())
         makeOwnDesign(version, original, copy.path());
+    const Status awaited = awaitComponents(item);
     const bool followsCopies = followSeparateCopies(version, linked.path());
 
     Store::Version created;
@@ -410,7 +414,9 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
             // The next attempt makes a separate copy.
             if (known && !converterOf(item).empty())
                 return StatusCode::makeError(L"The design was converted meanwhile.", "CONVERTED");
-            return whole.store(item.parentFolderUrn, created);
+            // The project may refuse the assembly, too. Then the user is asked about both.
+            const Status stored = whole.store(item.parentFolderUrn, created);
+            return stored.isOk() ? awaited : stored;
         });
     if (status.isError())
         return status;
@@ -459,6 +465,49 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
     return {};
 }
 
+Status UploadQueue::awaitComponents(const QueueItem& assembly) const {
+    const auto shown = assembly.arguments["properties"]["shown"].children();
+    const auto isUndecided = [](const Entry& save) {
+        return save.state() == State::asking || (save.state() == State::failed && save.isOffered);
+    };
+    Found awaited;
+    std::unique_lock lock(mutex_);
+    for (const JSONRef& component : shown) {
+        const Found save = find(component.asHString());
+        if (save && isUndecided(*all<ByLineage>(save->lineage()).front()))
+            awaited = save;
+    }
+    lock.unlock();
+    // A refused save leaves the queue when it is known which version it has become, so this is asked last.
+    const auto moved = movedDesigns();
+    lock.lock();
+    for (const JSONRef& component : shown) {
+        const auto copy = moved.find(component.asHString());
+        const auto saves = all<ByLineage>(copy == moved.end() ? HString() : copy->second.file.lineageUrn);
+        if (copy != moved.end() && !saves.empty() &&
+            (saves.front()->state() != State::failed || isUndecided(*saves.front())))
+            awaited = saves.front();
+    }
+    if (!awaited)
+        return {};
+    const IString reason = StringTable::getLocalizedString(
+        "KsData", "AssemblyAwaitsComponent",
+        "It shows changes to \"%1%\", which could not be uploaded. It waits until you have saved them "
+        "elsewhere.");
+    return StatusCode::makeError((boost::wformat(reason) % awaited->item.name).str(), "COMPONENT");
+}
+
+void UploadQueue::releaseAssemblies() {
+    std::lock_guard lock(mutex_);
+    for (const Found& entry : entries_) {
+        entry->isReleased = true;
+        if (entry->state() == State::heldBack && entry->awaitsComponent) {
+            enter(entry, State::waiting);
+            changed_.notify_all();
+        }
+    }
+}
+
 /// Gives the uploaded version its name. If the changes to a component that it shows were cancelled meanwhile,
 /// it loses the name again.
 void UploadQueue::addMilestone(const QueueItem& item, const HString& versionId, const HString& name) const {
@@ -499,6 +548,7 @@ void UploadQueue::finished(const Entry& entry, const QueueItem& item, const HStr
         arrivals_.push_back(item.localPath);
     }
     changed_.notify_all();
+    releaseAssemblies();
     // This save contains the changes of earlier ones that were cancelled while it was waiting.
     if (isSavedDesign(item))
         forgetCancelledSaves(item.lineageUrn, item.id);
@@ -557,6 +607,7 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
         entry = find(item.id);
         if (!entry)
             return;
+        entry->awaitsComponent = status.matchingError("COMPONENT");
         // If the design was released after the service had refused the upload, it is tried again at once.
         enter(entry, entry->isReleased ? State::waiting : State::heldBack);
     }
@@ -676,6 +727,7 @@ bool UploadQueue::settle(const Found& entry, State state) {
         if (state == State::asking && nextQuestion() != entry)
             return false;
         enter(entry, State::failed);
+        entry->isOffered = state == State::asking;
         item = entry->item;
         savedOffline = all<ByLineage>(item.lineageUrn).back()->item.arguments["savedOffline"].asBool();
     }

@@ -1065,7 +1065,8 @@ TEST_P(Awaiting, AnAssemblyFollowsAComponentWhoseSaveItAwaited) {
     Document* const copy = open(item("Other Top", home).id);
     const Document* const component = root(copy)->instances().front()->linkInfo()->toDocument();
     EXPECT_EQ(ToHString(component->lineageId()), item("Pin", home).id);
-    EXPECT_TRUE(copy->isDirty());
+    // Otherwise it has arrived with the new link.
+    EXPECT_EQ(copy->isDirty(), GetParam());
     const HString original = item("Pin", gears.rootFolderId).id;
     activate(copy);
     run("Commands.Start VeltraImportCommand DashboardImportFile string::" + original);
@@ -1113,10 +1114,14 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
     activate(top);
     run("Dashboard.SaveCmd Changed");
     closeAll();
+    // The assemblies arrive while a colleague holds the component back, which is refused later.
+    run("Store.Colleague reserve Pin");
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return CloudService::CloudFileStore::get()->numQueuedFiles() == 1; });
     run("Store.Colleague role Pin reader");
     Ku::ScriptedAnswers::get()->add(L"Save As");
     const SaveDialogs dialogs;
-    run("KuCommands.WorkOffline 0");
+    run("Store.Colleague release Pin");
     Tests::waitUntil([&] { return names(home).size() == 4; });
     waitForUploads();
     closeAll();
@@ -1371,6 +1376,61 @@ TEST_P(ArrivingLater, AnAssemblyRefersToAComponentThatWasSavedElsewhere) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Uploads, ArrivingLater, testing::Bool());
+
+/// How the user decides about the refused changes to a component.
+enum class Decision { saveAs, openAndSaveAs, restartAndSaveAs, openAndDiscard };
+class Accepted : public SavedElsewhere, public testing::WithParamInterface<Decision> {};
+
+TEST_P(Accepted, AssembliesArriveWhenTheUserHasDecidedAboutTheirComponent) {
+    const Decision decision = GetParam();
+    Document* const pin = design("Pin");
+    const HString pinId = ToHString(pin->lineageId());
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    Document* const rig = design("Rig", {pin});
+    const HString rigId = ToHString(rig->lineageId());
+    design("Top", {rig});
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    run("Dashboard.SaveCmd Changed");
+    closeAll();
+    run("Store.Colleague role Pin reader");
+    Ku::ScriptedAnswers::get()->add(decision == Decision::saveAs ? L"Save As" : L"Open");
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    if (decision != Decision::saveAs) {
+        Tests::waitUntil([&] { return shown() && shown()->displayName() == L"Pin"; });
+        Tests::waitUntil([&] {
+            const auto waiting = CloudService::CloudFileStore::get()->queuedFiles(rigId);
+            return !waiting.empty() && waiting.front().state == CloudService::QueueItem::State::heldBack;
+        });
+    }
+    if (decision == Decision::restartAndSaveAs) {
+        closeAll();
+        Ku::ScriptedAnswers::get()->add(L"Save As");
+        restart();
+    } else if (decision == Decision::openAndSaveAs) {
+        saveAs(shown(), L"Pin");
+    } else if (decision == Decision::openAndDiscard) {
+        CloudService::CloudFileStore::get()->giveUpRefusedSaves(toPath(shown()->path()));
+    }
+    Tests::waitUntil([&] { return service.item(item("Top", home).id)->tipVersion == 2; });
+    waitForUploads();
+    closeAll();
+    Tests::clearCache();
+    const bool isKept = decision != Decision::openAndDiscard;
+    const Document* const top = open(item("Top", home).id);
+    const Document* const inner = root(top)->instances().front()->linkInfo()->toDocument();
+    ASSERT_TRUE(inner);
+    const Document* const part = root(inner)->instances().front()->linkInfo()->toDocument();
+    ASSERT_TRUE(part);
+    EXPECT_EQ(ToHString(part->lineageId()), isKept ? item("Pin", home).id : pinId);
+    EXPECT_EQ(root(part)->bodies().size(), isKept ? 2u : 1u);
+    EXPECT_FALSE(top->isDirty() || inner->isDirty());
+}
+
+INSTANTIATE_TEST_SUITE_P(Uploads, Accepted,
+                         testing::Values(Decision::saveAs, Decision::openAndSaveAs,
+                                         Decision::restartAndSaveAs, Decision::openAndDiscard));
 
 TEST_F(SavedElsewhere, EachSaveOfAnAssemblyShowsThatOfItsComponentThere) {
     Document* const pin = design("Pin");
