@@ -248,8 +248,9 @@ TEST_F(WorkingTogether, a_newer_version_is_passed_only_when_the_user_says_so) {
     for (const wchar_t* step : {L"reserve", L"save", L"release"})
         colleague(step);
     EXPECT_THAT(notices(), HasSubstr("newer changes"));
-    // This downloads the newer file, but the open design still shows the older version.
-    run(L"Dashboard.OpenAttachmentCmd " + Ks::ToIString(hinge));
+    // The newer file is here now, but the open design still shows the older version.
+    auto downloaded = CloudFileStore::cloudError;
+    EXPECT_FALSE(CloudFileStore::get()->downloadLatest(hinge, downloaded).empty());
     edit();
     EXPECT_NE(codeOf(L"Dashboard.SaveCmd Second"), 0);
     EXPECT_TRUE(current()->isDirty());

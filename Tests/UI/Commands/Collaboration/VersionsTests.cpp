@@ -1497,6 +1497,24 @@ TEST_F(Versions, TheNewestVersionTakesThePlaceOfTheOlderOneAmongTheTabs) {
     EXPECT_EQ(ApplicationBar::get()->currentIndex(), before);
 }
 
+TEST_F(Versions, OpeningAnOutdatedDesignShowsTheNewestVersionUnlessItHasChanges) {
+    int newest = 5;
+    for (const bool byVersion : {false, true}) {
+        run("Store.Colleague save Bracket");
+        ++newest;
+        open(byVersion ? urn(newest) : lineage);
+        ASSERT_EQ(ToHString(shown()->url()), urn(newest));
+        EXPECT_FALSE(shown()->isReadOnlyOnDisk());
+    }
+    Document* const changed = shown();
+    online(false);
+    addBody(changed, L"Tower", 8);
+    run("Store.Colleague save Bracket");
+    online(true);
+    open(lineage);
+    EXPECT_EQ(shown(), changed);
+}
+
 TEST_F(Versions, AnOutdatedDesignIsNotOpenedAgainOffline) {
     activate(bracket);
     run("Store.Colleague save Bracket");

@@ -27,6 +27,7 @@
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandDefinition.h"
+#include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
 #include "UI/Commands/Documents/Open/CyclonOpenAttachment.h"
 #include "UI/Commands/Documents/Open/OpenAttachmentEvents.h"
@@ -309,13 +310,25 @@ Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
     return document;
 }
 
-/// If the design is open as a component in an older version, replaces it by the newest. Otherwise the older
-/// version would be shown. Returns false, with an error, when the newest version can't be opened.
-bool renewReference(const AttachmentOpening& opening, const Ks::CloudService::CloudFile& file) {
+/// If the design is open in an older version, as a component or in a tab without unsaved changes, replaces it
+/// by the newest. Otherwise the older version would be shown. Returns false, with an error, when the newest
+/// version can't be opened.
+bool renewOpenDesign(const AttachmentOpening& opening, const Ks::CloudService::CloudFile& file) {
     Ks::Document* const open = Ks::DocumentMgr::get()->document(file.localPath);
-    return !open || open->url() == Ks::ToIString(file.versionUrn) || Ks::EarlierVersions::isInWork(*open) ||
-           !opening.file || opening.file->tipVersionUrn() != file.versionUrn ||
-           Ks::EarlierVersions::openForReference(file.versionUrn, opening.status);
+    if (!open || open->url() == Ks::ToIString(file.versionUrn) || !opening.file ||
+        opening.file->tipVersionUrn() != file.versionUrn)
+        return true;
+    if (!Ks::EarlierVersions::isInWork(*open))
+        return Ks::EarlierVersions::openForReference(file.versionUrn, opening.status);
+    DocumentSession* const tab = SessionMgr::documentSession(open);
+    if (!tab || CloudFileStore::get()->isOffline() || !Ks::EarlierVersions::isOutdated(*open) ||
+        !Ks::UnsavedWork(open).changed.empty())
+        return true;
+    CommandContext context(CommandContext::programCode);
+    context.addArgument(CommandContext::documentSessionArgumentName(), tab);
+    context.runAPIMode(true);  // returns errors instead of showing them
+    opening.status += CommandDefinitionMgr::get()->executeCommand(L"CyclonRefreshDocumentCommand", context);
+    return !opening.status.isError();
 }
 
 Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
@@ -346,7 +359,7 @@ Ks::Document* openFile(AttachmentOpening& opening, bool visible) {
         .relationshipGraph = opening.graph,
         .requestInfo = opening.requestInfo,
         .lineageUrn = opening.uri};
-    if (file && !renewReference(opening, *file))
+    if (file && !renewOpenDesign(opening, *file))
         return OpenDocumentUtil::completeOpen(params, opening.status);  // tells the user why
     // An earlier version shows its components as they were at that time. Otherwise the newest versions are
     // shown.

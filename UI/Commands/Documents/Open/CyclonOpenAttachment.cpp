@@ -18,6 +18,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Session/JobManager.h"
@@ -308,11 +309,11 @@ bool CyclonOpenAttachmentCmd::openFromSelection(Ks::IString& path, bool& loadOff
         return !path.empty();
     }
     path = link->lineageUrn();
-    // If the component shows an older version that the user is working on, that version is opened. So the
-    // user isn't warned that the latest one will be opened.
+    // If the component shows an older version with unsaved changes, that version is opened. So the user isn't
+    // warned that the latest one will be opened.
     Ks::Document* const shown = link->toDocument();
     const bool opensOlder =
-        shown && Ks::EarlierVersions::isOutdated(*shown) && Ks::EarlierVersions::isInWork(*shown);
+        shown && Ks::EarlierVersions::isOutdated(*shown) && !Ks::UnsavedWork(shown).changed.empty();
     if (Ks::LinkUtility::isSourceDocDirectlyOOD(link) && !opensOlder) {
         Ks::Status warning;
         warning.addWarning(worded("NotLastestVersion",
