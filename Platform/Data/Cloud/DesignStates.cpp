@@ -520,7 +520,9 @@ DesignState DesignStates::ofPlace(const HString& projectId, const HString& folde
 DesignState DesignStates::of(const Document& open) {
     DesignState state = open.isCloud() ? of(ToHString(open.lineageId())) : DesignState();
     state.set(DesignState::markedReadOnly, open.isReadOnly(ROType::markedReadOnly));
-    state.set(DesignState::newerVersion, state.has(DesignState::newerVersion) || !open.isCloudTipVersion());
+    state.set(DesignState::newerVersion,
+              state.has(DesignState::newerVersion) ||
+                  (!open.isCloudTipVersion() && !EarlierVersions::isForComparison(open)));
     return state;
 }
 

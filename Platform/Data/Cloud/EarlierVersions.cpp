@@ -293,7 +293,17 @@ bool hasLaterWork(const HString& versionUrn) {
     const auto last = CloudService::lastSaveOf(versionUrn);
     Document* const open = CloudService::openWorkingCopy(versionUrn);
     return !last.isInProject() || last.versionUrn != versionUrn || hasNewerComponents(versionUrn) ||
-           (open && !UnsavedWork(open).isEmpty());
+           (open && !isOutdated(*open) && !UnsavedWork(open).isEmpty());
+}
+
+bool isBesideOlderWork(const HString& versionUrn) {
+    Document* const open = CloudService::openWorkingCopy(versionUrn);
+    return open && isOutdated(*open) && !UnsavedWork(open).isEmpty() && !hasLaterWork(versionUrn);
+}
+
+bool isForComparison(const Document& document) {
+    return !document.openedForReference() && isBesideWorkingCopy(toPath(document.path())) &&
+           !hasLaterWork(ToHString(document.url()));
 }
 
 bool isEarlier(const CloudFile& file) {
@@ -374,7 +384,9 @@ Status checkCanBecomeLatest(Document& document) {
             "LATEST_CIRCLE");
     const auto file = recordOf(document);
     Document* const open = file ? DocumentMgr::get()->document(workingCopyOf(*file).localPath) : nullptr;
-    return !open || open == &document || UnsavedWork(open).changed.empty() ? Status() : latestHasChanges();
+    if (!open || open == &document || UnsavedWork(open).changed.empty())
+        return {};
+    return isOutdated(*open) ? StatusCode::makeError(olderStateOpen(), "LATEST_CHANGED") : latestHasChanges();
 }
 
 bool saveAsLatest(Document& document, Status& status, const std::function<bool()>& save) {

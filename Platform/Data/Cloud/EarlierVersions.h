@@ -23,8 +23,13 @@ std::unique_ptr<CloudService::CloudFile> openVersion(const IString& path, const 
 int newestVersion(const HString& lineageUrn);
 /// Whether the user's newest work on a design is later than this version: there is a newer one, a last save
 /// that isn't in the project, an open working copy with unsaved changes, or a component that is newer than
-/// the one with which this version was saved.
+/// the one with which this version was saved. Changes to an older version aren't later work.
 bool hasLaterWork(const HString& versionUrn);
+/// Whether this is the newest version, and the user has unsaved changes to an older one. Then it is opened
+/// read-only beside these changes, so that he can compare them.
+bool isBesideOlderWork(const HString& versionUrn);
+/// Whether the document is such a copy of the newest version, also after the changes were saved or dropped.
+bool isForComparison(const Document& document);
 /// Whether the cached file has a version for which `hasLaterWork` is true, but not the later work itself.
 bool isEarlier(const CloudService::CloudFile& file);
 /// Whether the document is a read-only copy of such a version.

@@ -127,6 +127,13 @@ void openLatest(const CommandContext& context, Ks::Status& status) {
     // Offline, the download would only return the cached copy, which is outdated too.
     if (CloudFileStore::get()->isOffline() && Ks::EarlierVersions::isOutdated(*document))
         return status.addError(text("RefreshOffline", "You are working offline. Go online, then try again."));
+    // The older state would be shown in place of this copy of the latest one.
+    if (Ks::EarlierVersions::isForComparison(*document) &&
+        Ks::EarlierVersions::isBesideOlderWork(Ks::ToHString(document->url())))
+        return status.addError(
+            text("RefreshOlderOpen",
+                 "You have unsaved changes to an older state of this design. Save or close "
+                 "that one first."));
     auto outcome = CloudFileStore::cloudError;
     const auto newest = download(lineage, outcome);
     // Checked before the open version is closed, so that this version stays open if the newest one is

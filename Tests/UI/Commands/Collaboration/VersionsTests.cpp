@@ -31,6 +31,7 @@
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Toolbars/Menus.h"
+#include "UI/Client/Toolbars/Toolbar.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Commands/Collaboration/Versions/CyclonChooseVersionInput.h"
@@ -1513,6 +1514,31 @@ TEST_F(Versions, OpeningAnOutdatedDesignShowsTheNewestVersionUnlessItHasChanges)
     online(true);
     open(lineage);
     EXPECT_EQ(shown(), changed);
+}
+
+TEST_F(Versions, TheLatestOneCanBeComparedWithChangesToAnOlderOne) {
+    activate(bracket);
+    online(false);
+    addBody(bracket, L"Tower", 8);
+    run("Store.Colleague save Bracket");
+    online(true);
+    const Document* const latest = open(urn(6));
+    ASSERT_NE(latest, bracket);
+    EXPECT_FALSE(DesignStates::get()->of(*latest).has(DesignState::newerVersion));
+    const auto reason = [] { return ToolbarManager::get()->toolbarById("ReadOnlyBanner")->item(1)->text(); };
+    EXPECT_EQ(reason(), L"Latest state, opened to compare");
+    for (const wchar_t* command : {L"CyclonSaveAsLatestCommand", L"CyclonRefreshDocumentCommand"})
+        EXPECT_THAT(ToHString(start(command).toString()), testing::HasSubstr("older state of this design"));
+
+    // Once the user has decided against his changes, the same command leads to the latest state for editing.
+    bracket->clearChange();
+    bracket->close();
+    run("Commands.Start CyclonRefreshDocumentCommand");
+    EXPECT_EQ(ToHString(shown()->url()), urn(6));
+    EXPECT_FALSE(shown()->isReadOnlyOnDisk());
+
+    open(urn(5));
+    EXPECT_EQ(reason(), L"This is not the latest state");
 }
 
 TEST_F(Versions, AnOutdatedDesignIsNotOpenedAgainOffline) {

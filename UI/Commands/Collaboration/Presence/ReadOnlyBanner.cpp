@@ -72,6 +72,10 @@ std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Documen
         return {{localizedString("DesignReadOnlyBannerReason", "Changes are not savable"),
                  localizedString("DesignReadOnlyBannerAction", "Make Savable"),
                  CollaborationUtil::getDesignDisableReadOnlyCmdString()}};
+    if (Ks::EarlierVersions::isForComparison(*document))
+        return {{localizedString("ComparisonBannerReason", "Latest state, opened to compare"),
+                 localizedString("ComparisonBannerAction", "Open Latest Version"),
+                 L"CyclonRefreshDocumentCommand"}};
     if (Ks::EarlierVersions::isEarlierVersion(*document))
         return {{localizedString("EarlierVersionBannerReason", "This is not the latest state"),
                  localizedString("SaveAsLatestDialog", "Save As Latest"), L"CyclonSaveAsLatestCommand"}};

@@ -30,13 +30,15 @@ Ks::HString timeOf(const Ks::CloudBrowser::FileVersion& version) {
     return time.toString(Qt::ISODateWithMs).toStdString();
 }
 
-/// Returns the version that `uri` names if the design has later work.
+/// Returns the version that `uri` names if the design has later work, or unsaved changes to an older version.
 static std::shared_ptr<Ks::CloudBrowser::FileVersion> earlierVersion(const Ks::CloudBrowser::File* file,
                                                                      const Ks::IString& uri) {
     if (!file || !Ks::LinkUtility::isVersionURI(uri))
         return nullptr;
     const Ks::HString version = Ks::ToHString(uri);
-    return Ks::EarlierVersions::hasLaterWork(version) ? file->versions().find(version) : nullptr;
+    return Ks::EarlierVersions::hasLaterWork(version) || Ks::EarlierVersions::isBesideOlderWork(version)
+               ? file->versions().find(version)
+               : nullptr;
 }
 
 AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& arguments, CommandContext* context,

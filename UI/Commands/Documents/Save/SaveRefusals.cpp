@@ -255,7 +255,12 @@ void tellWhySaveIsDisabled(const Ks::Document* document) {
     if (tellWhyUnsavable(document))
         return;
     Ks::IString why;
-    if (Ks::EarlierVersions::isEarlierVersion(*document))
+    if (Ks::EarlierVersions::isForComparison(*document))
+        why = localizedString("ComparisonNotSavable",
+                              "<b>%1%</b> was opened only to compare it. To save it, use Save As Latest or "
+                              "Save As.",
+                              shownName(document));
+    else if (Ks::EarlierVersions::isEarlierVersion(*document))
         why =
             localizedString("EarlierVersionNotSavable",
                             "<b>%1%</b> is not the latest state. To save it, use Save As Latest or Save As.",
