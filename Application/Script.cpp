@@ -216,6 +216,9 @@ void Script::waitForUploads() {
         awaitUploads();
     }
     Ks::Application::get()->runPending();
+    // The notices about what the uploads have met are collected for a moment, so that they come together.
+    constexpr int patience = 1000;
+    Ks::waitUnlessClosing([] { return Ks::Application::get()->tasks()->empty(); }, patience);
     // Draws the pictures of imported designs that have only just arrived.
     Ks::Application::get()->idleTasks()->executeAll();
     // Failed imports leave the queue, and so do those that could read only a part of their file. Only their

@@ -112,6 +112,13 @@ TEST_F(CloudJourney, a_reservation_is_still_known_after_a_restart_offline) {
     EXPECT_THAT(again.errors, HasSubstr("Robin Berg is editing it."));
 }
 
+TEST_F(CloudJourney, a_script_is_told_which_changes_of_others_its_offline_save_lacks) {
+    run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bolt", "KuCommands.WorkOffline 1",
+         "AssetMgt.MarkDirty", "Dashboard.SaveCmd Second", "Store.Colleague save Bolt"});
+    const auto online = Tests::execute({"KuCommands.WorkOffline 0"}, data);
+    EXPECT_THAT(online.errors, HasSubstr("that you changed while offline: Bolt"));
+}
+
 TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) {
     const QString tree = run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Start",
                               "Test.Dialog ExpandButton click", "Test.Dialog projectTree Workshop",

@@ -69,7 +69,8 @@ QString mistakeIn(const QDialog& dialog, const QString& name) {
                            : ". The entries of " + name + " are " + entries.join(" | ");
 }
 
-/// Makes the script's line that has opened the dialog fail. The message names the widgets that can be used.
+/// Makes the script's line that has opened the dialog fail. The message names the widgets that can be used,
+/// and says what the dialog tells if it has a description.
 void refuse(const QDialog& dialog, const QString& mistake) {
     QStringList names;
     for (const auto* widget : dialog.findChildren<QWidget*>()) {
@@ -78,7 +79,8 @@ void refuse(const QDialog& dialog, const QString& mistake) {
             names << widget->objectName();
     }
     const QString title = dialog.windowTitle().isEmpty() ? dialog.objectName() : dialog.windowTitle();
-    ScriptedAnswers::refuse(title.toHtmlEscaped().toStdWString(),
+    const QString text = dialog.accessibleDescription();
+    ScriptedAnswers::refuse((text.isEmpty() ? title : title + ": " + text).toHtmlEscaped().toStdWString(),
                             (QStringLiteral("Test.Dialog ") + names.join(" | ") + mistake).toStdWString());
 }
 

@@ -14,6 +14,7 @@
 #include "UI/Commands/Support/VersionTexts.h"
 #include "UI/Commands/Widgets/DialogParts.h"
 
+#include <QtGui/QTextDocumentFragment>
 #include <QtWidgets/QBoxLayout>
 #include <QtWidgets/QLabel>
 #include <QtWidgets/QPushButton>
@@ -55,6 +56,8 @@ protected:
         area->setFixedHeight(std::clamp(list->sizeHint().height() + 16, 56, 160));
         column_->addWidget(area);
         DialogParts::addText(column_, Ks::toQString(second))->setObjectName("BodyLabel2");
+        const QString text = Ks::toQString(first) + ' ' + lines.join(", ") + ". " + Ks::toQString(second);
+        setAccessibleDescription(QTextDocumentFragment::fromHtml(text).toPlainText().simplified());
     }
 
     QHBoxLayout* addButtons(const QString& jobStatus, const QString& ok) {
