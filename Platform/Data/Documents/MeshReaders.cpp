@@ -451,10 +451,11 @@ std::map<HString, Color> materialsIn(const std::filesystem::path& file) {
 }
 
 /// Finds the files with the materials of an OBJ file. They are only looked for beside it, whatever folder the
-/// file names.
+/// file names. If its path is a link, they can be beside the link or beside the file itself.
 class MaterialFiles {
 public:
-    explicit MaterialFiles(const std::filesystem::path& obj) : folder_(obj.parent_path()) {}
+    explicit MaterialFiles(const std::filesystem::path& obj)
+        : folders_{obj.parent_path(), FileUtil::realPath(obj).parent_path()} {}
 
     /// Returns the files that a line "mtllib" names, without those that an earlier line has named.
     std::vector<std::filesystem::path> next(const Words& line) {
@@ -477,20 +478,21 @@ public:
 private:
     /// Some systems ignore the case of letters in names.
     std::filesystem::path find(const QString& name) {
-        const std::filesystem::path file = folder_ / name.toStdString();
         std::error_code ignored;
-        if (std::filesystem::exists(file, ignored))
-            return file;
-        if (entries_.empty()) {
-            for (const std::filesystem::path& entry : folderEntries(folder_))
+        for (const auto& folder : folders_) {
+            if (const auto file = folder / name.toStdString(); std::filesystem::exists(file, ignored))
+                return file;
+        }
+        for (const auto& folder : entries_.empty() ? folders_ : decltype(folders_)()) {
+            for (const std::filesystem::path& entry : folderEntries(folder))
                 entries_.emplace(toQString(ToIString(entry.filename())).toCaseFolded(), entry);
         }
         const auto entry = entries_.find(name.toCaseFolded());
-        return entry == entries_.end() ? file : entry->second;
+        return entry == entries_.end() ? std::filesystem::path() : entry->second;
     }
 
-    const std::filesystem::path folder_;
-    /// What the folder contains, by the names in small letters.
+    const std::vector<std::filesystem::path> folders_;
+    /// What the folders contain, by the names in small letters.
     std::map<QString, std::filesystem::path> entries_;
     std::set<std::filesystem::path> named_;
 };

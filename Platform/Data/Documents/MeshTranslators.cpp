@@ -183,10 +183,12 @@ private:
     }
 
     Status write(const std::vector<Triangles>& solids, const IString& path) const override {
-        const auto file = toPath(path);
+        // The materials have to lie beside the file itself, and not beside a link to it.
+        const auto file = FileUtil::realPath(toPath(path));
         auto materials = std::filesystem::path(file).replace_extension(".mtl");
         // Materials that the replaced file doesn't use belong to a design of another program.
-        if (std::filesystem::exists(materials) &&
+        std::error_code ignored;
+        if (std::filesystem::exists(materials, ignored) &&
             std::ranges::count(MeshReaders::materialFilesOf(file), materials) == 0)
             materials.replace_filename(file.filename().string() + ".mtl");
         Palette palette(materials);

@@ -190,6 +190,13 @@ TEST(Translators, LeaveTheColorsOfOtherDesignsAlone) {
     for (int time = 0; time < 2; ++time)
         EXPECT_EQ(exported("a.obj")->toHex(), "#ff0000") << time;
     EXPECT_EQ(colorIn("b.obj"), "#00ff00");
+
+    // Whoever opens the file itself, and not the link to it, also sees the colours.
+    FileUtil::writeFile(folder / "real/linked.obj", "");
+    std::filesystem::create_symlink("real/linked.obj", folder / "link.obj");
+    EXPECT_TRUE(exported("link.obj"));
+    EXPECT_EQ(colorIn("real/linked.obj"), "#ff0000");
+
     bodiesOf(design).at(0)->color({});
     EXPECT_FALSE(exported("a.obj"));
 }
