@@ -238,20 +238,23 @@ json linksToJson(const std::vector<LinkInfo>& links, const IString& design) {
 /// file in the new place, so that changes there don't reach the original. This also holds if another design
 /// has replaced that file, as in a folder that was never copied. `real` is the design's path without links.
 fs::path linkedFile(const json& link, const fs::path& design, const fs::path& real) {
-    const fs::path fromHere = textOf(link, "pathFromHere");
+    const fs::path fromHere = textOf(link, "pathFromHere"), saved = textOf(link, "path");
     if (fromHere.empty())
-        return textOf(link, "path");
+        return saved;
     std::error_code ignored;
+    const auto isSaved = [&](const fs::path& file) { return fs::equivalent(file, saved, ignored); };
     const auto isRight = [&](const fs::path& file) {
         return fs::is_regular_file(file, ignored) &&
                DesignFile::readLineage(ToIString(file)) == textOf(link, "lineageId");
     };
     const fs::path file = (design.parent_path() / fromHere).lexically_normal();
-    // From a linked folder, ".." leads elsewhere than the text of the path says.
+    // From a linked folder, ".." leads elsewhere than the text of the path says. There may be a copy of the
+    // right design.
     const fs::path behindLinks = (real.parent_path() / fromHere).lexically_normal();
-    if (behindLinks != file && !isRight(file) && isRight(behindLinks))
+    if (behindLinks != file && !isSaved(file) &&
+        (isSaved(behindLinks) || (!isRight(file) && isRight(behindLinks))))
         return behindLinks;
-    return fs::is_regular_file(file, ignored) ? file : fs::path(textOf(link, "path"));
+    return fs::is_regular_file(file, ignored) ? file : saved;
 }
 
 std::vector<std::shared_ptr<LinkInfo>> linksFromJson(const json& object, const IString& design) {

@@ -320,6 +320,11 @@ TEST(Links, LeadToTheSameDesignFromALinkedFolder) {
         return toPath(LinkMgr::readLinksFromDisk(ToIString(rig)).at(0)->toPath());
     };
     EXPECT_EQ(partOf(folder / "home/current/rig.v3d"), pin);
+    // A copy of the part, which may be older, doesn't take its place either.
+    fs::rename(folder / "home/pin.v3d", folder / "other.v3d");
+    fs::copy_file(pin, folder / "home/pin.v3d");
+    EXPECT_EQ(partOf(folder / "home/current/rig.v3d"), pin);
+    fs::rename(folder / "other.v3d", folder / "home/pin.v3d");
     fs::rename(folder / "real", folder / "moved");
     fs::remove(folder / "home/current");
     fs::create_directory_symlink(folder / "moved/rigs", folder / "home/current");
