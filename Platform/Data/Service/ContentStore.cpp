@@ -1,8 +1,10 @@
 #include "Platform/Data/Service/ContentStore.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/Zip.h"
+#include "Platform/Data/Documents/DesignFile.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -14,6 +16,9 @@
 #include <optional>
 
 #include <QtCore/QCryptographicHash>
+#include <QtCore/QDateTime>
+#include <QtCore/QFileInfo>
+#include <QtCore/QRegularExpression>
 
 namespace fs = std::filesystem;
 
@@ -178,6 +183,17 @@ const char* extensionByContent(const fs::path& file) {
     return content.open(QIODevice::ReadOnly) && content.read(4) == "\x89PNG" ? ".png" : "";
 }
 
+/// Returns the name of a stored design and the time when it was saved, as a part of a file name.
+HString nameAndTime(const fs::path& design) {
+    constexpr int longest = 40;
+    static const QRegularExpression forbidden(R"(^\.|[\x00-\x1f\\/<>|":?*])");
+    Status ignored;
+    QString name = toQString(DesignFile::readManifest(ToIString(design), ignored)["name"].asIString());
+    name = name.left(longest).replace(forbidden, "_");
+    const QDateTime saved = QFileInfo(toQString(ToIString(design))).lastModified();
+    return (name + saved.toString(" yyyy-MM-dd HH.mm.ss")).toStdString();
+}
+
 /// With `share`, makes a hard link if possible. Otherwise copies the file, while `hasher` reads the new one.
 Status linkOrCopy(const fs::path& source, const fs::path& target, bool share, Hasher* hasher) {
     if (share) {
@@ -337,8 +353,9 @@ bool ContentStore::gather(const std::set<HString>& used) {
     std::error_code error;
     const std::vector<fs::path> aside(fs::directory_iterator(asideFolder(), error), {});
     for (const fs::path& file : aside) {
-        const fs::path place = path(file.stem());
-        if (!used.contains(file.stem()) || fs::exists(place, error))
+        const HString name = file.stem(), content = name.substr(name.rfind(' ') + 1);
+        const fs::path place = path(content);
+        if (!used.contains(content) || fs::exists(place, error))
             continue;
         fs::create_directory(place.parent_path(), error);
         fs::rename(file, place, error);
@@ -369,8 +386,12 @@ std::set<HString> ContentStore::names() const {
 }
 
 void ContentStore::putAside(const fs::path& file) {
+    const HString extension = extensionByContent(file);
+    HString name = file.filename().string() + extension;
+    if (extension == ".v3d")
+        name = nameAndTime(file) + " " + name;
     fs::create_directories(asideFolder());
-    fs::rename(file, asideFolder() / (file.filename().string() + extensionByContent(file)));
+    fs::rename(file, asideFolder() / name);
 }
 
 }  // namespace Ks::Store

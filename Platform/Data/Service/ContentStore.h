@@ -35,7 +35,8 @@ public:
     bool gather(const std::set<HString>& used);
     /// The stored files that are not in `used`.
     std::vector<std::filesystem::path> others(const std::set<HString>& used) const;
-    /// Moves a stored file to a folder for the user, from which `gather` can restore it.
+    /// Moves a stored file to a folder for the user, from which `gather` can restore it. A design's file gets
+    /// a name that says which design it is, and when it was saved.
     void putAside(const std::filesystem::path& file);
     std::filesystem::path asideFolder() const { return folder_.parent_path() / "put aside"; }
 

@@ -471,7 +471,7 @@ TEST_F(Copies, AreAllKeptWhateverIsPutBackAndHow) {
         for (const char* folder : {"contents", "put aside"}) {
             std::error_code missing;
             for (const auto& file : fs::recursive_directory_iterator(serviceFolder() / folder, missing)) {
-                if (file.is_regular_file() && file.path().stem().string().size() == 64)
+                if (file.is_regular_file() && file.path().stem().string().size() >= 64)
                     add(file);
             }
         }
@@ -483,8 +483,14 @@ TEST_F(Copies, AreAllKeptWhateverIsPutBackAndHow) {
     };
     const auto filesAside = [] {
         std::error_code missing;
-        return std::ranges::count_if(fs::directory_iterator(serviceFolder() / "put aside", missing),
-                                     [](const auto& file) { return file.path().extension() != ".db-wal"; });
+        return std::ranges::count_if(
+            fs::directory_iterator(serviceFolder() / "put aside", missing), [](const auto& file) {
+                const HString name = file.path().filename();
+                if (name.ends_with(".v3d"))
+                    EXPECT_THAT(name, testing::ContainsRegex("^[A-Z].* 20[0-9][0-9]-"))
+                        << "the user must find his designs";
+                return !name.ends_with(".db-wal");
+            });
     };
     /// A folder, and how many versions of the design its list has.
     struct State {
