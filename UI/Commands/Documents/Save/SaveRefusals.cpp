@@ -37,24 +37,33 @@ Ks::IString lockedText(const Ks::Document* document) {
         shownName(document));
 }
 
-Ks::IString listOfUnsaved(const std::vector<const Ks::Document*>& components) {
-    Ks::IString list;
+Ks::IString howToKeep(const std::vector<const Ks::Document*>& components) {
     bool hasFiles = false, hasReplaceable = false;
     for (const Ks::Document* component : components) {
-        const Ks::DesignState state = Ks::DesignStates::get()->of(*component);
-        list += L"<br><b>" + shownName(component) + L"</b>: " + Ks::Strings::sanitizeName(state.reason());
-        (component->isCloud() || state.isMissing() ? hasReplaceable : hasFiles) = true;
+        const bool isReplaceable =
+            component->isCloud() || Ks::DesignStates::get()->of(*component).isMissing();
+        (isReplaceable ? hasReplaceable : hasFiles) = true;
     }
+    Ks::IString advice;
     if (hasFiles)
-        list += L"<br>" + localizedString("KeepComponentChanges",
-                                          "To keep changes of a component, open it in its own tab and use "
-                                          "Save As there.");
+        advice += L"<br>" + localizedString("KeepComponentChanges",
+                                            "To keep changes of a component, open it in its own tab and use "
+                                            "Save As there.");
     if (hasReplaceable)
-        list += L"<br>" + localizedString("KeepComponent",
-                                          "To keep a component as you see it, use Save As and Replace in its "
-                                          "menu, in the browser of the design that contains it. If you have "
-                                          "deleted it there, undo that first.");
-    return list;
+        advice +=
+            L"<br>" + localizedString("KeepComponent",
+                                      "To keep a component as you see it, use Save As and Replace in its "
+                                      "menu, in the browser of the design that contains it. If you have "
+                                      "deleted it there, undo that first.");
+    return advice;
+}
+
+Ks::IString listOfUnsaved(const std::vector<const Ks::Document*>& components) {
+    Ks::IString list;
+    for (const Ks::Document* component : components)
+        list += L"<br><b>" + shownName(component) + L"</b>: " +
+                Ks::Strings::sanitizeName(Ks::DesignStates::get()->of(*component).reason());
+    return list + howToKeep(components);
 }
 
 std::vector<const Ks::Document*> unsavableComponents(const Ks::Document* document) {

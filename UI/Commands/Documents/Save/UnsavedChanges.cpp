@@ -186,25 +186,26 @@ Ks::IString listed(const Ks::Document* document) {
                : entry;
 }
 
-/// Lists the designs that lose changes if the user doesn't save, and those that lose them in any case, since
-/// they can't be saved.
+/// Lists the designs that lose changes if the user doesn't save, and the components that would lose them in
+/// any case, since they can't be saved. Says how he can keep those.
 Ks::IString editsText(const Documents& savable, const Ks::Utility::UnsavableDocuments& unsavable) {
     Ks::IString shown;
-    if (savable.empty()) {
-        shown = localizedString("OnlyUnsavableEdits",
-                                "Your changes to these designs can't be saved, and will be discarded:");
-    } else {
+    if (!savable.empty())
         shown = localizedString("UnsavedEdits",
                                 "If you don't save, your unsaved changes to these designs will "
                                 "be discarded:");
-        for (const Ks::Document* document : savable)
-            shown += listed(document);
-        if (!unsavable.empty())
-            shown += L"<br />" + localizedString("UnsavableEdits", "Changes to these can't be saved:");
-    }
-    for (const auto& [document, reason] : unsavable)
+    for (const Ks::Document* document : savable)
         shown += listed(document);
-    return shown;
+    if (unsavable.empty())
+        return shown;
+    shown += (savable.empty() ? L"" : L"<br />") +
+             localizedString("UnsavableEdits", "Changes to these can't be saved:");
+    std::vector<const Ks::Document*> components;
+    for (const auto& [document, reason] : unsavable) {
+        shown += listed(document);
+        components.push_back(document);
+    }
+    return shown + howToKeep(components);
 }
 
 /// Ends the active command. With `accept`, its changes are committed first, since the user expects them in

@@ -759,8 +759,9 @@ TEST_F(AssemblyWithComponent, StaysOpenIfTheQuestionDidNotNameItAsUnsavable) {
     const Meanwhile read([&](const Ku::MessageBox& box) { question = ToHString(box.text()); });
     EXPECT_EQ(close(L"Save"), IDocMgmtHandler::keepOpen) << "nothing can be saved, so Save isn't offered";
     EXPECT_EQ(close(L"Don't Save"), IDocMgmtHandler::done);
-    EXPECT_EQ(question, "Your changes to these designs can't be saved, and will be discarded:<br />• <b>" +
-                            pinName + "</b>");
+    EXPECT_THAT(question, testing::StartsWith("Changes to these can't be saved:<br />• <b>" + pinName +
+                                              "</b><br>To keep a component as you see it, use Save As and "
+                                              "Replace"));
     EXPECT_EQ(service.item(ToHString(rack->lineageId()))->tipVersion, 1)
         << "another version would be like the last one";
 
