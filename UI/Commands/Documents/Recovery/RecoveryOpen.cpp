@@ -160,7 +160,11 @@ Answer ask(const Ks::AutoSavedFileInfo& copy, bool isOfOtherState) {
     Ku::MessageBox box;
     box.title(localizedString("OpenFileFromCrashRecovery", "Open recovery document instead?"));
     box.text((boost::wformat(text) % name % saved).str() +
-             (isOfOtherState ? Ks::IString() : componentsDeletedWith({copy})));
+             (isOfOtherState
+                  ? Ks::IString()
+                  : componentsDeletedWith({copy}) + L"<br>" +
+                        localizedString("RecoveryAskedLater",
+                                        "To decide later, close this question. Nothing is deleted then.")));
     box.icon(Ku::MessageBox::informationIcon);
     const int yes = box.addButton(Ku::MessageBox::yes, true);
     // "No" deletes the copy. So it isn't `MessageBox::no`, which the Escape key would press.

@@ -23,6 +23,7 @@
 #include <QtCore/QTimer>
 #include <QtTest/QTest>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QLabel>
 #include <QtWidgets/QTableWidget>
 
 using namespace Ks;
@@ -1488,13 +1489,19 @@ TEST_F(Recovery, OpeningTheOriginalDeletesTheCopyAfterNoButNotAfterEscape) {
     };
 
     QTimer user;
-    QObject::connect(&user, &QTimer::timeout, [] {
-        if (QWidget* box = QApplication::activeModalWidget(); box && box->objectName() == "messageBox")
-            QTest::keyClick(box, Qt::Key_Escape);
+    QString question;
+    QObject::connect(&user, &QTimer::timeout, [&question] {
+        QWidget* const box = QApplication::activeModalWidget();
+        if (!box || box->objectName() != "messageBox")
+            return;
+        for (const QLabel* const label : box->findChildren<QLabel*>())
+            question += label->text();
+        QTest::keyClick(box, Qt::Key_Escape);
     });
     user.start(10);
     Ku::ScriptedAnswers::get()->automated(false);
     openAndClose();
+    EXPECT_TRUE(question.contains("close this question. Nothing is deleted then")) << question.toStdString();
     Ku::ScriptedAnswers::get()->automated(true);
     EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u);
 
