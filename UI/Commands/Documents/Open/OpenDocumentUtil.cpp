@@ -341,13 +341,18 @@ void tellOfFiles(const Ks::Document& document, const wchar_t* notice, const Ks::
                     Ku::MissingXRefDIUtil::listOf({files.begin(), files.end()}, L"<br>")})});
 }
 
+/// The document and all its components, at all levels.
+std::vector<Ks::Document*> withComponents(const Ks::Document& document) {
+    auto documents = Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document), false);
+    documents.push_back(const_cast<Ks::Document*>(&document));
+    return documents;
+}
+
 /// Tells the user which designs from projects a file shows as copies, which are files too. Nothing in a copy
 /// says whether it was changed since it left the project. What the user changes in place goes into the copy.
 void tellOfCopies(const Ks::Document& document) {
-    auto holders = Ks::Utility::getTopologicallySortedChildren(const_cast<Ks::Document*>(&document), false);
-    holders.push_back(const_cast<Ks::Document*>(&document));
     std::set<Ks::IString> copies;
-    for (const Ks::Document* const holder : holders) {
+    for (const Ks::Document* const holder : withComponents(document)) {
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
             const Ks::Document* const shown = link->keepsGeometry() ? nullptr : link->toDocument();
             // The user may have chosen the file himself.
@@ -368,12 +373,16 @@ void tellOfCopies(const Ks::Document& document) {
 /// have replaced them, or the assembly was copied into a folder with files of the same names.
 void tellOfOtherDesigns(const Ks::Document& document) {
     std::set<Ks::IString> others;
-    for (const auto& saved : Ks::DesignFile::readLinks(document.path())) {
-        const auto link = document.linkMgr()->linkInfo(saved->name());
-        const Ks::Document* const shown = link && !link->keepsGeometry() ? link->toDocument() : nullptr;
-        if (shown && !saved->nonVeltraCADFile() && Ks::Utility::isPlainFile(*shown) &&
-            shown->path() == saved->toPath() && shown->lineageId() != saved->lineageId())
-            others.insert(Ks::Strings::sanitizeName(shown->path()));
+    for (const Ks::Document* const holder : withComponents(document)) {
+        if (holder->linkMgr()->allLinkInfos().empty())
+            continue;
+        for (const auto& saved : Ks::DesignFile::readLinks(holder->path())) {
+            const auto link = holder->linkMgr()->linkInfo(saved->name());
+            const Ks::Document* const shown = link && !link->keepsGeometry() ? link->toDocument() : nullptr;
+            if (shown && !saved->nonVeltraCADFile() && Ks::Utility::isPlainFile(*shown) &&
+                shown->path() == saved->toPath() && shown->lineageId() != saved->lineageId())
+                others.insert(Ks::Strings::sanitizeName(shown->path()));
+        }
     }
     tellOfFiles(document, L"otherDesigns", localizedString("OtherDesignsTitle", "Other Components"),
                 localizedString("OtherDesigns",

@@ -193,15 +193,22 @@ TEST_F(LinkedDesignsTest, AFileSaysThatAnotherDesignHasTakenThePlaceOfItsCompone
     newDesign(L"Rig");
     run("Commands.Start VeltraImportCommand path string::" + file("pin.v3d"));
     run("Document.Save " + file("rig.v3d"));
+    newDesign(L"Hall");
+    run("Commands.Start VeltraImportCommand path string::" + file("rig.v3d"));
+    run("Document.Save " + file("hall.v3d"));
     closeAll();
     run("Document.Open " + file("rig.v3d"));
     EXPECT_FALSE(notice(L"otherDesigns"));
     closeAll();
     std::filesystem::rename(file("other.v3d"), file("pin.v3d"));
-    run("Document.Open " + file("rig.v3d"));
-    const auto told = notice(L"otherDesigns");
-    ASSERT_TRUE(told);
-    EXPECT_THAT(ToHString(told->message), HasSubstr(file("pin.v3d")));
+    for (const char* const assembly : {"hall.v3d", "rig.v3d"}) {
+        run("Document.Open " + file(assembly));
+        const auto told = notice(L"otherDesigns");
+        ASSERT_TRUE(told) << assembly;
+        EXPECT_THAT(ToHString(told->message), HasSubstr(file("pin.v3d")));
+        closeAll();
+        NotificationStore::get()->deleteNotification(told->id);
+    }
 }
 
 TEST_F(LinkedDesignsTest, UpdateReferencesReadsFilesAgainThatAnotherProgramHasChanged) {
