@@ -109,8 +109,8 @@ Ks::HString chooseSource() {
     return file ? file->id() : Ks::HString();
 }
 
-/// Derives the source, as it is open, into a new design, and then shows that design with the errors and
-/// warnings of the derivation.
+/// Derives the source, as it is open, into a new design, and then shows that design with the warnings of the
+/// derivation. After an error, there is no new design.
 Result deriveIntoNewDesign(const Document& source) {
     if (!source.isCloud())
         return {1, L"The design must be saved in a project first."};
@@ -121,7 +121,16 @@ Result deriveIntoNewDesign(const Document& source) {
     AssetSession* const session = target ? SessionMgr::assetSession(target->activeAsset()) : nullptr;
     if (!session)
         return Result(status);
+    const Ks::StrongRef<Document> kept = target;
     status += Ks::LinkedDesigns::derive(*target, id);
+    if (status.isError()) {
+        // The new design is empty. If it stayed active, the next save of a script would store it.
+        if (target->isOpen())
+            target->close();
+        if (DocumentSession* const former = SessionMgr::documentSession(&source))
+            former->activateDocument();
+        return Result(status);
+    }
     CommandContext context(CommandContext::programCode);
     context.addArgument(CommandContext::assetSessionArgumentName(), session);
     context.addArgument("IsPushDerive", 1);

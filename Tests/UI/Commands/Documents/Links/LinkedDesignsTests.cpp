@@ -1429,6 +1429,12 @@ TEST_F(LinkedDesignsTest, ADesignGoesIntoANewOneWhichIsShown) {
         << "the design was never saved in a project, so no design can be derived from it";
     EXPECT_EQ(shown(), block);
     save(block, "Block");
+    const int designs = documents->documents();
+    run("KuCommands.WorkOffline 1");
+    EXPECT_NE(attempt("Document.Derive /new").code, 0);
+    EXPECT_EQ(shown(), block) << "the next save would store an empty design";
+    EXPECT_EQ(documents->documents(), designs);
+    run("KuCommands.WorkOffline 0");
     run("Document.Derive /new");
     Document* const derived = shown();
     ASSERT_NE(derived, block);
