@@ -3,18 +3,24 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/RefusedSaves.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
 
 namespace Ku::Commands {
 
-static bool isOutside(const Ks::Document* document, const Ks::HString& hubId) {
-    const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
-    if (!file || file->hubId.empty())
+static bool isOutside(const Ks::CloudService::CloudFile& file, const Ks::HString& hubId) {
+    if (file.hubId.empty())
         return false;
     // The project may have moved to another team while the program was offline, or with a restored backup.
-    const auto project = Ks::LocalService::get()->project(file->projectId);
-    return (project ? project->hubId : file->hubId) != hubId;
+    const auto project = Ks::LocalService::get()->project(file.projectId);
+    return (project ? project->hubId : file.hubId) != hubId;
+}
+
+static bool isOutside(const Ks::Document* document, const Ks::HString& hubId) {
+    const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(document->path()));
+    return file && isOutside(*file, hubId);
 }
 
 bool belongsToTeam(Ks::Document* document) {
@@ -44,6 +50,23 @@ std::vector<Ks::Document*> referencesInOtherTeams(Ks::Document* document) {
     const Ks::HString hubId = Ks::CloudBrowser::Browser::get()->currentHubId();
     std::erase_if(references, [&](const Ks::Document* reference) { return !isOutside(reference, hubId); });
     return references;
+}
+
+bool showsOtherTeams(const std::filesystem::path& file) {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    const Ks::HString hubId = Ks::CloudBrowser::Browser::get()->currentHubId();
+    const auto moved = Ks::CloudService::movedDesigns();
+    const auto waiting = store->queuedFiles(file);
+    const auto saveOf = [&](const Ks::HString& lineage) {
+        return waiting.empty() ? Ks::HString()
+                               : waiting.back().arguments["properties"]["shown"][lineage].asHString();
+    };
+    return std::ranges::any_of(Ks::LinkMgr::readLinksFromDisk(Ks::ToIString(file)), [&](const auto& link) {
+        const Ks::HString lineage = Ks::ToHString(link->lineageId());
+        const bool isMoved = moved.contains(lineage) || moved.contains(saveOf(lineage));
+        const auto component = isMoved || link->keepsGeometry() ? nullptr : store->fileById(lineage);
+        return component && isOutside(*component, hubId);
+    });
 }
 
 }  // namespace Ku::Commands

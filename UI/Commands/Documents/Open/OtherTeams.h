@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Text.h"
 
+#include <filesystem>
 #include <vector>
 
 namespace Ks {
@@ -18,5 +19,8 @@ bool isInOtherTeam(const Ks::Document* document);
 /// Returns "Team > Project" for messages. Empty when the place isn't known.
 Ks::IString teamAndPlace(const Ks::Document* document);
 std::vector<Ks::Document*> referencesInOtherTeams(Ks::Document* document);
+/// Whether the design in this cached file shows components of other teams, so that Save As refuses it. Those
+/// that the user has saved elsewhere don't count.
+bool showsOtherTeams(const std::filesystem::path& file);
 
 }  // namespace Ku::Commands

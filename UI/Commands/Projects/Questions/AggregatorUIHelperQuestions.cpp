@@ -20,6 +20,7 @@
 #include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Dashboard/DataPanel.h"
+#include "UI/Commands/Documents/Open/OtherTeams.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Projects/Questions/AggregatorUIHelper.h"
@@ -320,14 +321,18 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
         return false;
     MessageBox box;
     box.title(localizedString("UploadPermissionDeniedTitle", "Upload Error"));
-    box.text(whyNotUploaded(design));
+    const bool canSaveAs = !showsOtherTeams(Ks::toPath(design.designFilePath()));
+    box.text(whyNotUploaded(design) + (canSaveAs ? L"" : L" " + Utils::useArchiveInstead()));
     box.icon(MessageBox::errorIcon);
-    const int saveAs = box.addButton(localizedString("SaveUploadDeniedDocument", "Save As"), true);
-    box.addButton(localizedString("DontSaveUploadDeniedDocument", "Open"));
+    std::optional<int> saveAs;
+    if (canSaveAs)
+        saveAs = box.addButton(localizedString("SaveUploadDeniedDocument", "Save As"), true);
+    box.addButton(localizedString("DontSaveUploadDeniedDocument", "Open"), !canSaveAs);
     const auto known = answersForOthers_.extract(Ks::toPath(design.designFilePath()));
     const auto others =
         known ? std::set<std::filesystem::path>() : othersToBeRefused(design.designFilePath());
-    if (!others.empty())
+    // The others may have both buttons.
+    if (canSaveAs && !others.empty())
         box.checkBox(
             localizedString("UploadRefusedForAll",
                             "Do the same with all other designs that can't be uploaded (%1%)", others.size()),

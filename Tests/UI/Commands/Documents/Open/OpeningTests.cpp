@@ -895,8 +895,13 @@ TEST_F(Designs, ShowTheNewComponentsOfASaveThatWaitsAlsoAfterTheCacheWasDeleted)
 }
 
 TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
-    const auto saveElsewhere = [&](const IString& path) {
-        run("Test.Answer \"Save As\"");
+    struct Question : Ku::MessageBoxEventSite {
+        Question() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+        void messageBoxShown(Ku::MessageBoxEvent& event) override { buttons = event.box->buttons(); }
+        std::vector<IString> buttons;
+    } question;
+    const auto saveElsewhere = [&](const IString& path, const HString& answer = "Save As") {
+        run("Test.Answer \"" + answer + '"');
         return CloudBrowser::Aggregator::get()->getUIHelperInterface()->showUploadPermissionDeniedDialog(
             {L"Refused", L"Gears", {}, path});
     };
@@ -918,10 +923,11 @@ TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
     ASSERT_TRUE(service.createProject(team.id, "Elsewhere", elsewhere).isOk());
     ASSERT_TRUE(service.moveItem(item("Pin", home).id, elsewhere.rootFolderId).isOk());
     Tests::clearCache();
-    EXPECT_FALSE(saveElsewhere(open(holder)->path()));
-    EXPECT_THAT(notices(), HasSubstr("from other team hubs"));
+    EXPECT_FALSE(saveElsewhere(open(holder)->path(), "Open"));
+    EXPECT_EQ(question.buttons, std::vector<IString>{L"Open"}) << "Save As would refuse the design";
     run("KuCommands.AddNamedViewCmd");
     EXPECT_THAT(ToHString(attempt("Commands.Start CyclonSaveAsCommand").message), HasSubstr("choose Save."));
+    EXPECT_THAT(notices(), HasSubstr("from other team hubs"));
 
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     ASSERT_TRUE(service.moveProject(elsewhere.id, ownProject().hubId).isOk());
