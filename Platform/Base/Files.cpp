@@ -7,6 +7,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -160,6 +161,27 @@ void makePrivate(const fs::path& path) {
 
 namespace {
 
+/// Copies the extended attributes, such as the access list and the tags of file managers. Returns false if
+/// the access list can't be copied.
+bool copyAttributes(const fs::path& former, const fs::path& file) {
+    const HString accessList = "system.posix_acl_access";
+    // The new file may have got another list from its folder.
+    ::removexattr(file.c_str(), accessList.c_str());
+    HString names(XATTR_LIST_MAX, '\0'), value(XATTR_SIZE_MAX, '\0');
+    names.resize(std::max<ssize_t>(::listxattr(former.c_str(), names.data(), names.size()), 0));
+    bool hasAccessList = true;
+    for (std::size_t at = 0; at < names.size(); at += std::strlen(&names[at]) + 1) {
+        const char* const name = &names[at];
+        // The system gives the new file its own security attributes.
+        if (HString(name).starts_with("security."))
+            continue;
+        const ssize_t size = ::getxattr(former.c_str(), name, value.data(), value.size());
+        if ((size < 0 || ::setxattr(file.c_str(), name, value.data(), size, 0) != 0) && name == accessList)
+            hasAccessList = false;
+    }
+    return hasAccessList;
+}
+
 /// Gives other users the same access to a new file as to the file that it replaces, so that a private file
 /// stays private and a shared one stays shared. A new file that is already private doesn't change.
 void takePermissions(const fs::path& former, const fs::path& file) {
@@ -169,12 +191,13 @@ void takePermissions(const fs::path& former, const fs::path& file) {
     if (::stat(former.c_str(), &before) != 0 || ::stat(file.c_str(), &now) != 0 || !(now.st_mode & others))
         return;
     mode_t mode = (now.st_mode & S_IRWXU) | (before.st_mode & others);
+    const bool hasAccessList = copyAttributes(former, file);
     // The user may not be in the group of the former file. His own group then gets no more access than it had
-    // as one of the others.
-    if (now.st_gid != before.st_gid && ::chown(file.c_str(), uid_t(-1), before.st_gid) != 0)
+    // as one of the others. Without the access list, the group's part of the mode says what the list allows.
+    if ((now.st_gid != before.st_gid && ::chown(file.c_str(), uid_t(-1), before.st_gid) != 0) ||
+        !hasAccessList)
         mode &= ~mode_t(S_IRWXG) | (before.st_mode & S_IRWXO) << 3;
-    if ((now.st_mode & (S_IRWXU | others)) != mode)
-        ::chmod(file.c_str(), mode);
+    ::chmod(file.c_str(), mode);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "Tests/Support/TestSupport.h"
 
 #include <sys/stat.h>
+#include <sys/xattr.h>
 
 #include <csignal>
 #include <fstream>
@@ -29,6 +30,33 @@ TEST(Files, AReplacedFileStaysWhereItsLinkLeadsAndAsPrivateAsItWas) {
     const fs::path toRemovedDisk = folder / "drawing.v3d";
     fs::create_symlink(folder / "no disk" / "drawing.v3d", toRemovedDisk);
     EXPECT_TRUE(Ks::FileUtil::checkFolder(toRemovedDisk).isError());
+}
+
+TEST(Files, AReplacedFileKeepsItsAccessListAndTags) {
+    const fs::path folder = Tests::newFolder(), file = folder / "Lamp.v3d", open = folder / "Open.v3d";
+    for (const fs::path& each : {file, open})
+        ASSERT_TRUE(Ks::FileUtil::writeFile(each, "first").isOk());
+    struct Entry {
+        std::uint16_t tag, access;
+        std::uint32_t id;
+    };
+    struct List {
+        std::uint32_t version = 2;
+        Entry owner{1, 6, ~0u}, colleague{2, 6, 1000}, group{4, 0, ~0u}, mask{16, 6, ~0u}, others{32, 0, ~0u};
+    } const list;
+    constexpr const char* name = "system.posix_acl_access";
+    if (::setxattr(file.c_str(), name, &list, sizeof list, 0) != 0)
+        GTEST_SKIP() << "this disk has no access lists";
+    ASSERT_EQ(::setxattr(file.c_str(), "user.tags", "new", 3, 0), 0);
+    // New files in this folder get a list, which the file without one doesn't take over.
+    ASSERT_EQ(::setxattr(folder.c_str(), "system.posix_acl_default", &list, sizeof list, 0), 0);
+    for (const fs::path& each : {file, open})
+        ASSERT_TRUE(Ks::FileUtil::writeFile(each, "second").isOk());
+    List now{.version = 0};
+    ASSERT_EQ(::getxattr(file.c_str(), name, &now, sizeof now), ssize_t(sizeof now));
+    EXPECT_EQ(std::memcmp(&now, &list, sizeof list), 0);
+    EXPECT_EQ(::getxattr(file.c_str(), "user.tags", nullptr, 0), 3);
+    EXPECT_EQ(::getxattr(open.c_str(), name, nullptr, 0), -1);
 }
 
 TEST(Files, AReplacedFileStaysWithTheGroupThatMayReadIt) {
