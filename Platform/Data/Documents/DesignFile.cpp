@@ -204,17 +204,37 @@ HString folderName(const Asset& asset, int position) {
            std::to_string(position + 1);
 }
 
+/// Returns the relative path from the folder of a design to another file. `real` is that folder without
+/// links.
+fs::path relativePath(const fs::path& file, const fs::path& folder, const fs::path& real) {
+    const fs::path named = file.lexically_relative(folder);
+    if (real == folder)
+        return named;
+    // A path that leaves the real folder and comes back by its name would lead from a copy to the original.
+    const fs::path direct = FileUtil::realPath(file).lexically_relative(real);
+    std::error_code ignored;
+    const bool isShort =
+        std::distance(named.begin(), named.end()) <= std::distance(direct.begin(), direct.end());
+    return isShort && fs::equivalent(real / named, file, ignored) ? named : direct;
+}
+
 json linksToJson(const std::vector<LinkInfo>& links, const IString& design) {
     json list = json::array();
     const fs::path cache = PathInfo::cloudCacheDirectory();
     std::error_code ignored;
+    // Thousands of components usually belong to the same design.
+    std::map<IString, fs::path> realFolders;
     for (const LinkInfo& link : links) {
         const fs::path file = toPath(link.toPath());
         // If the files were moved while the design was open, they still lie together in the new place.
-        const fs::path folder = toPath(fs::exists(file, ignored) ? design : link.fromPath()).parent_path();
+        const IString& from = fs::exists(file, ignored) ? design : link.fromPath();
+        fs::path& real = realFolders[from];
+        if (real.empty())
+            real = FileUtil::realPath(toPath(from)).parent_path();
         // Designs in projects find each other by lineage.
-        const fs::path fromHere =
-            FileUtil::isBelow(file, cache) ? fs::path() : file.lexically_relative(folder);
+        const fs::path fromHere = FileUtil::isBelow(file, cache)
+                                      ? fs::path()
+                                      : relativePath(file, toPath(from).parent_path(), real);
         json attributes = json::object();
         for (const auto& [key, value] : link.attributes())
             attributes[ToHString(key)] = ToHString(value);
@@ -251,8 +271,7 @@ fs::path linkedFile(const json& link, const fs::path& design, const fs::path& re
     // From a linked folder, ".." leads elsewhere than the text of the path says. There may be a copy of the
     // right design.
     const fs::path behindLinks = (real.parent_path() / fromHere).lexically_normal();
-    if (behindLinks != file && !isSaved(file) &&
-        (isSaved(behindLinks) || (!isRight(file) && isRight(behindLinks))))
+    if (behindLinks != file && !isSaved(file) && (isSaved(behindLinks) || isRight(behindLinks)))
         return behindLinks;
     return fs::is_regular_file(file, ignored) ? file : saved;
 }

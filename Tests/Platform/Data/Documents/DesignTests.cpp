@@ -324,14 +324,44 @@ TEST(Links, LeadToTheSameDesignFromALinkedFolder) {
     fs::rename(folder / "home/pin.v3d", folder / "other.v3d");
     fs::copy_file(pin, folder / "home/pin.v3d");
     EXPECT_EQ(partOf(folder / "home/current/rig.v3d"), pin);
-    fs::rename(folder / "other.v3d", folder / "home/pin.v3d");
     fs::rename(folder / "real", folder / "moved");
     fs::remove(folder / "home/current");
     fs::create_directory_symlink(folder / "moved/rigs", folder / "home/current");
     EXPECT_EQ(partOf(folder / "home/current/rig.v3d"), folder / "moved/pin.v3d");
+    fs::rename(folder / "other.v3d", folder / "home/pin.v3d");
+    EXPECT_EQ(partOf(folder / "home/current/rig.v3d"), folder / "moved/pin.v3d");
     // Another design that has replaced the part is meant to be shown.
     fs::rename(folder / "home/pin.v3d", folder / "moved/pin.v3d");
     EXPECT_EQ(partOf(folder / "moved/rigs/rig.v3d"), folder / "moved/pin.v3d");
+}
+
+TEST(Links, LeadToThePartsOfACopyAlsoAfterASaveThroughASymbolicLink) {
+    namespace fs = std::filesystem;
+    const auto folder = Tests::newFolder();
+    for (const char* const name : {"real/rigs/new", "home"})
+        fs::create_directories(folder / name);
+    fs::create_directory_symlink(folder / "real/rigs/new", folder / "home/new");
+    fs::create_directory_symlink("rigs/new", folder / "real/current");
+    fs::create_symlink(folder / "real/rigs/new/rig.v3d", folder / "home/rig.v3d");
+    fs::create_symlink("rigs/new/rig.v3d", folder / "real/rig.v3d");
+    Design part, whole;
+    Status status;
+    ASSERT_TRUE(part.document->saveAs(ToIString(folder / "real/pin.v3d"), status));
+    whole.adapter->insert(part.document.get(), whole.root, {});
+    ASSERT_TRUE(whole.document->saveAs(ToIString(folder / "real/rigs/new/rig.v3d"), status));
+    whole.document->close();
+    for (const char* const name :
+         {"home/new/rig.v3d", "real/current/rig.v3d", "home/rig.v3d", "real/rig.v3d"}) {
+        Document* const opened = DocumentMgr::get()->open(ToIString(folder / name), false, true, status);
+        ASSERT_TRUE(opened) << name;
+        ASSERT_TRUE(opened->save(status)) << name;
+        opened->close();
+        fs::copy(folder / "real", folder / "copy",
+                 fs::copy_options::recursive | fs::copy_options::copy_symlinks);
+        const auto links = LinkMgr::readLinksFromDisk(ToIString(folder / "copy/rigs/new/rig.v3d"));
+        EXPECT_EQ(toPath(links.at(0)->toPath()), folder / "copy/pin.v3d") << name;
+        fs::remove_all(folder / "copy");
+    }
 }
 
 TEST(SampleDesigns, OpenWithWhatTheyReferTo) {
