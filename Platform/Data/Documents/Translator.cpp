@@ -84,16 +84,24 @@ StrongRef<Document> Translator::toDesign(const IString& path, Status& status) co
     const auto outcome = std::make_shared<Outcome>();
     const bool wanted = LongWork::read(title, [this, path, document, outcome](Progress&) {
         constexpr double readingPart = 0.6;
-        {
-            const Progress::Step step(0, readingPart);
-            Status own;
-            outcome->isTranslated = read(path, document->activeAsset(), own) &&
-                                    (own += DesignLimits::check(*document->activeAsset(), path)).isOk();
-            outcome->status = own;
+        try {
+            {
+                const Progress::Step step(0, readingPart);
+                Status own;
+                outcome->isTranslated = read(path, document->activeAsset(), own) &&
+                                        (own += DesignLimits::check(*document->activeAsset(), path)).isOk();
+                outcome->status = own;
+            }
+            const Progress::Step step(readingPart, 1);
+            if (outcome->isTranslated)
+                MeshPreparer::prepareAll(*document);
+        } catch (const std::bad_alloc&) {
+            outcome->isTranslated = false;
+            outcome->status = StatusCode::makeError(
+                StringTable::getLocalizedString("Platform", "TooLittleMemory",
+                                                "There is not enough memory to open this file: ") +
+                path);
         }
-        const Progress::Step step(readingPart, 1);
-        if (outcome->isTranslated)
-            MeshPreparer::prepareAll(*document);
     });
     status += wanted ? outcome->status : LongWork::cancelled();
     if (!wanted || !outcome->isTranslated) {
