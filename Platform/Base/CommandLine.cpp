@@ -110,7 +110,7 @@ void CommandLineMgr::read(int count, const char* const* arguments) {
     // opened.
     for (const HString& word : unknown) {
         if (targets_.empty())
-            mistake_ += "Unknown word " + word + ". ";
+            mistake_ += word + " is neither a file nor an option. ";
         else
             targets_.push_back(word);
     }

@@ -712,7 +712,7 @@ TEST(CommandLine, is_judged_before_any_data_is_touched) {
         {{"--help"}, 0, "-canvasOnly"},
         {{"-canvasOnly", "-platform", "offscreen", "-style=fusion", "-help"}, 0, "Usage:"},
         {{"-dta", "folder", "execute", "Store.Tree"}, 2, "Unknown option -dta."},
-        {{"data", "folder", "execute", "Store.Tree"}, 2, "Unknown word data."},
+        {{"data", "folder", "execute", "Store.Tree"}, 2, "data is neither a file nor an option."},
         {{"--data=folder", "execute"}, 2, "Unknown option --data=folder."},
         {{"-data", "execute", "Store.Tree"}, 2, "-data needs a value"},
         {{"execute", "-data", "folder"}, 2, "-data has to stand before execute"},
