@@ -138,8 +138,8 @@ public:
         if (!selected.front().flags().testFlag(Qt::ItemIsEditable))
             return refuseRename(
                 clientString("RenameElsewhere",
-                             "This can't be renamed here. A design is renamed in its project, and what it "
-                             "holds while it is open."));
+                             "This can't be renamed here. A design is renamed in its project or folder, and "
+                             "what it holds while it is open."));
         scrollTo(selected.front());
         // Only one row may be selected, since all selected objects would get the name.
         selectionModel()->setCurrentIndex(selected.front(), QItemSelectionModel::ClearAndSelect);
