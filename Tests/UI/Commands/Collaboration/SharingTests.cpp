@@ -474,6 +474,23 @@ TEST_F(Sharing, TheDialogMakesProtectsAndEndsALink) {
     EXPECT_TRUE(wasShown);
 }
 
+TEST_F(Sharing, ALinkCanBeEndedThoughAComponentIsMissing) {
+    ScriptedAnswers::get()->automated(false);
+    Document* const frame = design("Frame", {bracket});
+    const HString url = ask("createPublicLink", frame, "{}")["url"].asHString();
+    ASSERT_TRUE(service.trashItem(lineage).isOk());
+    activate(frame);
+    QTimer::singleShot(0, [&] {
+        const Tests::PageDriver page(WebBrowser::all().back());
+        page.expect("find('[name=shared]').checked", "true");
+        page.click("[name=shared]");
+        page.expect("all('fieldset').length", "0");
+        page.click("footer button", "Close");
+    });
+    run("KuCommands.SimpleSharingPublicLinkCmd");
+    EXPECT_EQ(visit(url).getCode(), 404);
+}
+
 TEST_F(Sharing, AScreenshotGoesWhereAHandlerCanTakeIt) {
     CommandDefinition& definition = *command(L"ShareSheetsCommand");
     EXPECT_FALSE(definition.isVisible());

@@ -132,8 +132,10 @@ void explainMissingRole(const File& file, const Folder& folder) {
 bool mayShare(const File& file, const HString& versionUrn) {
     if (const auto folder = file.parent(); folder && !folder->permission(SHARE_ACTION))
         return explainMissingRole(file, *folder), false;
+    // Whoever may share a design can always end its link, also if a component is missing now.
+    const bool isShared = Ks::LocalService::get()->publicLink(Ks::Store::versionId(file.id(), 1)).has_value();
     const int references = int(file.relationships().size());
-    if (references == 0)
+    if (references == 0 || isShared)
         return true;
     Ks::CloudBrowser::BlockedReferences blocked;
     if (const Ks::Status answer = Ks::CloudBrowser::BlockedReferences::find(file.id(), blocked);
