@@ -22,7 +22,6 @@
 #include <functional>
 #include <map>
 #include <mutex>
-#include <set>
 
 namespace Ks::PublicLinks {
 
@@ -305,24 +304,6 @@ void showFile(Response& response, const Item& item, const PublicLink& link, cons
     answerWithPage(response, 200, escaped(item.name), body);
 }
 
-/// Lists the components that are missing, with the reasons. Visitors can't restore them, but can ask for it.
-/// They don't learn what a missing component contains.
-HString missingIn(const Item& item, std::set<HString>& seen) {
-    HString list;
-    for (const Reference& reference : service().references(item.tipVersionId())) {
-        if (reference.kind == "DERIVED" || !seen.insert(reference.toItemId).second)
-            continue;
-        DesignState state = DesignStates::inService(reference.toItemId);
-        state.mayRestore = false;
-        if (state.isMissing())
-            list +=
-                "<p><b>" + escaped(reference.name) + "</b>: " + escaped(ToHString(state.reason())) + "</p>";
-        else if (const auto component = service().item(reference.toItemId))
-            list += missingIn(*component, seen);
-    }
-    return list;
-}
-
 /// Sends a file. A design with references is useless alone, so it is sent as an archive.
 void sendFile(Response& response, const Item& item) {
     const bool isArchive =
@@ -334,9 +315,9 @@ void sendFile(Response& response, const Item& item) {
                          (!isArchive || ExportedDistributedDesignFile(path).writeStored(item.id).isOk());
     // The temporary archive is deleted when this function returns, but the open file can still be read.
     const auto file = std::make_shared<std::ifstream>(path, std::ios::binary | std::ios::ate);
-    if (std::set seen{item.id}; !isWhole || !*file)
-        return answerWithPage(response, 409, word("This file can't be downloaded now"),
-                              missingIn(item, seen));
+    // Visitors don't learn which component is missing, and why.
+    if (!isWhole || !*file)
+        return answerWithPage(response, 409, word("This file can't be downloaded now"));
     const HString name = item.name + "." + (isArchive ? "v3z" : item.extension);
     response.set_header("Content-Disposition", "attachment; filename*=UTF-8''" + Uri::urlencode(name));
     const auto size = std::size_t(file->tellg());

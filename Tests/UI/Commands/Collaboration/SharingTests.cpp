@@ -168,8 +168,10 @@ TEST_F(Sharing, AnAssemblyComesWithItsComponentsAsTheyWereSaved) {
 
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     ASSERT_TRUE(service.trashItem(lineage).isOk());
-    EXPECT_THAT(visit(url + "/download").getData(),
-                HasSubstr("<b>Bracket &lt;b&gt;</b>: It is in the trash. Ask an administrator"));
+    const HTTPResponse refusal = visit(url + "/download");
+    EXPECT_EQ(refusal.getCode(), 409);
+    EXPECT_THAT(refusal.getData(), testing::AllOf(HasSubstr("can't be downloaded now"),
+                                                  Not(HasSubstr("Bracket")), Not(HasSubstr("trash"))));
 
     Store::Folder folder;
     ASSERT_TRUE(service.createFolder(ownProject().rootFolderId, "Small", folder).isOk());
@@ -221,8 +223,9 @@ TEST_F(Sharing, VisitorsDependOnlyOnWhatTheOwnerMayShare) {
     for (const HString& each : secret)
         ASSERT_TRUE(service.moveItem(each, closed.rootFolderId).isOk());
     run("Store.Colleague role Hinge none");
+    EXPECT_EQ(download().getCode(), 409);
     EXPECT_THAT(download().getData(),
-                testing::AllOf(HasSubstr("<b>Hinge</b>"), Not(HasSubstr("Bracket")), Not(HasSubstr("Pin"))));
+                testing::AllOf(HasSubstr("now"), Not(HasSubstr("Hinge")), Not(HasSubstr("project"))));
 }
 
 /// A right that the user has, or lacks, has to hold on all ways to a design.
