@@ -17,6 +17,7 @@
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -562,16 +563,31 @@ bool includes(const JSONRef& items, std::string_view what) {
                                [&](const JSONRef& each) { return each.asHString() == what; });
 }
 
-/// Shows a notice with these names, if there are any.
-void tell(const IString& what, const std::set<HString>& all, const IString& title) {
-    if (all.empty())
-        return;
+/// Returns the text with these names, or at least the first ones.
+IString withNames(const IString& what, const std::set<HString>& all) {
     IString names;
     constexpr std::size_t mostTold = 10;
     for (const HString& name : all | std::views::take(mostTold))
         names += (names.empty() ? L"" : L", ") + Strings::sanitizeName(ToIString(name));
-    names += all.size() > mostTold ? L", …" : L"";
-    CloudFileStore::fireErrorMessage(what + L" " + names, false, title);
+    return what + L" " + names + (all.size() > mostTold ? L", …" : L"");
+}
+
+/// Tells the user what wasn't copied, if there is anything.
+void tell(const IString& what, const std::set<HString>& all, const IString& title) {
+    if (!all.empty())
+        CloudFileStore::fireErrorMessage(withNames(what, all), false, title);
+}
+
+/// Tells the user which designs the copies share with their originals. That is no error.
+void tellUsedOriginals(const std::set<HString>& all) {
+    if (!all.empty())
+        CloudService::tellOfCopies(
+            {.presentation = NotificationInfo::unstickyToast,
+             .heading = text("Copied", "Copied"),
+             .message =
+                 withNames(text("CopiesUseOriginals",
+                                "The copies still use these designs, which were not copied with them:"),
+                           all)});
 }
 
 Status copy(const JSONRef& items, const HString& folderId, const std::set<HString>& unsaved) {
@@ -600,9 +616,7 @@ Status copy(const JSONRef& items, const HString& folderId, const std::set<HStrin
              copier.withoutLastSave(), CloudFileStore::defaultErrorTitle());
         // For a single design, the user has chosen this in a dialog.
         if (items.size() > 1 || isFolderId(items[0]["id"].asHString()))
-            tell(text("CopiesUseOriginals",
-                      "The copies still use these designs, which were not copied with them:"),
-                 copier.usedOriginals(), text("Copied", "Copied"));
+            tellUsedOriginals(copier.usedOriginals());
         tell(text("ClosedFoldersLeftOut", "These folders were not copied, since you have no access to them:"),
              copier.closedFolders(), text("Copied", "Copied"));
         EarlierVersions::tellNotShown(copier.notShown());

@@ -652,8 +652,14 @@ TEST_F(Copies, OfAFolderNameTheDesignsOutsideThatTheyStillUse) {
         ASSERT_TRUE(transfer(true, request(ToHString(moved->lineageId())), source).isOk());
     closeAll();
     ASSERT_TRUE(transfer(false, request(source), target).isOk());
-    Tests::waitUntil([] { return !notices().empty(); });
-    EXPECT_THAT(notices(), testing::EndsWith("not copied with them: Pin"));
+    std::vector<NotificationInfo> told;
+    Tests::waitUntil([&] {
+        told = NotificationStore::get()->getNotifications();
+        return std::erase_if(told, [](const auto& each) { return each.heading != L"Copied"; }), !told.empty();
+    });
+    ASSERT_FALSE(told.empty());
+    EXPECT_THAT(ToHString(told[0].message), testing::EndsWith("not copied with them: Pin"));
+    EXPECT_EQ(told[0].type, NotificationInfo::primary) << "it is no error";
 }
 
 TEST_F(Copies, OfAFolderLeaveOutTheClosedOnesInsideAndNameThem) {
