@@ -1,5 +1,7 @@
 #include "Platform/Base/SecretLines.h"
 
+#include <QtCore/QRegularExpression>
+
 namespace Ks {
 
 namespace {
@@ -27,7 +29,11 @@ IString withoutSecrets(std::wstring_view line) {
         if (!found.empty() && found.end() != line.end())
             return IString(line.begin(), found.end()) + L" *****";
     }
-    return IString(line);
+    // A step of a page's test that types into a field for a password. The rest of the line is needed.
+    static const QRegularExpression typed(
+        R"(\bI type\b.*(?=\s+into\s[^;]*password))",
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    return toQString(line).replace(typed, "I type *****").toStdWString();
 }
 
 }  // namespace Ks

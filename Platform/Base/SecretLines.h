@@ -16,8 +16,8 @@ private:
     const IString word_;
 };
 
-/// Returns the line with asterisks in place of everything after such a word, so that it can be shown, stored
-/// or passed on.
+/// Returns the line with asterisks in place of everything after such a word, and of what a test types into a
+/// page's field for a password, so that it can be shown, stored or passed on.
 IString withoutSecrets(std::wstring_view line);
 
 }  // namespace Ks

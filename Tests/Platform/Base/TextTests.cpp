@@ -24,4 +24,16 @@ TEST(Texts, AreComparedInTheSameWayInEveryLanguage) {
     EXPECT_EQ(Ks::withoutSecrets(L"SCHLÜSSEL abc"), L"SCHLÜSSEL *****");
 }
 
+TEST(Texts, AreShownWithoutThePasswordsThatTestsTypeIntoPages) {
+    const std::pair<const wchar_t*, const wchar_t*> cases[] = {
+        {L"\"When I click 'A'; And I type 'x; into y' into '[type=password]'; And I click 'B'\" /next",
+         L"\"When I click 'A'; And I type ***** into '[type=password]'; And I click 'B'\" /next"},
+        {L"When I type 'a' into 'Password'; And I type 'b' into 'New password'",
+         L"When I type ***** into 'New password'"},
+        {L"When I type 'Pin' into 'Name'; And I click 'Set Password'",
+         L"When I type 'Pin' into 'Name'; And I click 'Set Password'"}};
+    for (const auto& [line, shown] : cases)
+        EXPECT_EQ(Ks::withoutSecrets(line), shown);
+}
+
 }  // namespace

@@ -3,6 +3,7 @@
 #include "UI/Commands/Testing/KTestWeb/KTestWebPanels.h"
 
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/SecretLines.h"
 #include "Platform/Base/Test/Validation.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Commands/CDE/KTestWebLifeCycleController.h"
@@ -101,7 +102,7 @@ IString runStep(SingleTabBrowser* browser, const JSONNode& request, Ks::Status& 
     } else if (!answer["isPassed"].asBool()) {
         status.addError(
             answer.exists("error")
-                ? L"Failed, '" + answer["error"].asIString() + L"'."
+                ? L"Failed, '" + Ks::withoutSecrets(answer["error"].asIString()) + L"'."
                 : L"Failed, ERROR: Failed without error message, might be some uncaught exception in panel.");
     }
     // Only failed steps are logged as errors, since `HealthStatusValidator` reports all errors in the log.
