@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
@@ -279,8 +280,12 @@ Result open(Document& design, const Parameters& parameters) {
         return noRow(parameters[0]);
     const auto members = Ks::Store::configurationsIn(Ks::LinkedDesigns::savedVersion(design));
     const auto member = members.find(ConfigurationTable::keyOf(row));
-    if (member == members.end())
-        return {1, L"The configuration is not in the project yet. Save the design first."};
+    if (member == members.end()) {
+        // Empty for a design that was never saved.
+        const IString lacks = Ks::CloudService::whatProjectLacks(Ks::ToHString(design.lineageId()));
+        return {1, L"The configuration is not in the project yet. " +
+                       (lacks.empty() ? L"Save the design first." : lacks)};
+    }
     CommandContext context(CommandContext::programCode);
     const Ks::Store::Version& stored = member->second;
     const bool isEarlier = Ks::EarlierVersions::isEarlierVersion(design);

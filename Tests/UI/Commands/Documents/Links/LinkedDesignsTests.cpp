@@ -1204,6 +1204,8 @@ TEST_F(LinkedDesignsTest, ADesignThatIsKeptForOfflineWorkIsInsertedWithItsNewest
     run("Dashboard.SaveCmd Offline");
     Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
     EXPECT_TRUE(notice(L"outOfDate")) << "configurations are made when their design is uploaded";
+    activate(kit);
+    EXPECT_THAT(ToHString(attempt("Configurations.Open New").message), HasSubstr("Go online"));
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
 }
 
