@@ -529,6 +529,39 @@ TEST_F(CommentsPanel, ACommentOnAnAssemblyKeepsTheNewerComponentThatTheUserSees)
     EXPECT_EQ(Store::Composition::savedIn(seen).shown(lineage), Store::versionId(lineage, 2));
 }
 
+TEST_F(CommentsPanel, ACommentLeadsToTheComponentsThatItsAuthorSaw) {
+    Document* const frame = design("Frame", {bracket});
+    const HString commented = ToHString(frame->url());
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    post(*page, "Too thin");
+    page->see("article .body", "Too thin");
+    page->click("article .view");
+    page->see("article[aria-current]");
+    page->expect("texts('.hint button')", "");
+    page->click("article .view");
+
+    addBody(bracket, L"Rib", 2);
+    save(bracket);
+    for (const bool hasChanges : {false, true}) {
+        activate(frame);
+        if (hasChanges)
+            addBody(frame, L"Lug", 3);
+        page->see("article .view");
+        page->click("article .view");
+        page->click(".hint button", "older");
+        waitUntil([&] { return shown() != frame && isRunning(L"ViewCommentCmd"); });
+        Document* const then = shown();
+        ASSERT_NE(then, frame);
+        EXPECT_EQ(ToHString(then->url()), commented);
+        const Document* const component = root(then)->instances().at(0)->linkInfo()->toDocument();
+        EXPECT_EQ(ToHString(component->url()), Store::versionId(lineage, 1));
+        page->see("article[aria-current]");
+        page->expect("texts('.hint button')", "");
+        then->close();
+    }
+}
+
 TEST_F(CommentsPanel, APointOnAComponentStaysMarkedWhenTheComponentIsUpdated) {
     Document* const frame = design("Frame", {bracket});
     bracket->close();

@@ -7,6 +7,7 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "UI/Client/Canvas/GraphicsView.h"
@@ -291,13 +292,18 @@ void CommentsHandler::onGetWorkspaceAndVersion(Call& call) {
     json["bDocDirty"] = call.design.document->isDirty();
     json["bDrawingDoc"] = call.design.document->documentType()->identifier() == "VeltraDrawingDocType";
     json["workspace"] = Viewables::otherWorkspace(comment.data()["layoutName"].asHString());
-    // The design may show another configuration than the commented one, so the page always offers that.
-    json["versionComparison"] = comparison == 0 && lineage != call.design.urn ? -1 : comparison;
+    // The design may show another configuration than the commented one, or newer components than those with
+    // which the commented version was saved, so the page offers that version.
+    const bool showsOthers =
+        lineage != call.design.urn || Ks::EarlierVersions::showsNewerComponents(*call.design.document);
+    json["versionComparison"] = comparison == 0 && showsOthers ? -1 : comparison;
     json["commentFileVersion"] = comment.parentVersion();
     json["documentUri"] = commented;
     json["lineageUri"] = lineage;
     json["isVersionDeleted"] = !Ks::LocalService::get()->version(commented);
-    json["bLatestVersion"] = file && file->tipVersion() == version;
+    // Opening a version that has later work shows it as it was saved, and read-only.
+    json["bLatestVersion"] =
+        file && file->tipVersion() == version && !Ks::EarlierVersions::hasLaterWork(commented);
     call.answer = json.stringify();
 }
 
