@@ -147,19 +147,21 @@ void UploadNews::passedOthers(const QueueItem& item) {
                         "meanwhile: that stays in the design's history."));
 }
 
-void UploadNews::leftOut(const QueueItem& item, const Status& refusal) {
+IString UploadNews::whyLeftOut(const QueueItem& item, const Status& refusal) {
+    if (refusal.isError() && !refusal.matchingError("NEEDLESS"))
+        return refusal.toString();
     const auto known = LocalService::get()->item(item.lineageUrn);
-    const bool isRefused = refusal.isError() && !refusal.matchingError("NEEDLESS");
-    const IString reason = isRefused ? refusal.toString()
-                           : known && known->trashed
-                               ? text("DeletedElsewhere", "This design was deleted from its project.")
-                               : text("ChangedElsewhere", "This design was changed elsewhere.");
+    return known && known->trashed ? text("DeletedElsewhere", "This design was deleted from its project.")
+                                   : text("ChangedElsewhere", "This design was changed elsewhere.");
+}
+
+void UploadNews::leftOut(const QueueItem& item, const Status& refusal) {
     tellAboutOrder(
         item, behind,
-        reason + L" " +
+        whyLeftOut(item, refusal) + L" " +
             text("SaveLeftOut",
-                 "Therefore your save is not in its history. Only the components that you have changed get "
-                 "new versions, with your description."));
+                 "Therefore your save is not in its history. If you have changed components, they get new "
+                 "versions, with your description."));
 }
 
 void UploadNews::convertedPassingOthers(const QueueItem& item) {

@@ -23,8 +23,10 @@ void isLost(const QueueItem& item, const Status& status);
 /// Notices about saves that were uploaded after the design was changed or deleted elsewhere.
 void passedOthers(const QueueItem& item);
 /// An unchanged design was saved together with its components, and got no version, since others have changed,
-/// deleted, reserved or locked it. `refusal` is the error with which the upload ended, if there was one.
+/// deleted, reserved or locked it. `whyLeftOut` returns which of these it was; `refusal` is the error with
+/// which the upload ended, if there was one.
 void leftOut(const QueueItem& item, const Status& refusal = {});
+IString whyLeftOut(const QueueItem& item, const Status& refusal);
 void convertedPassingOthers(const QueueItem& item);
 void broughtBack(const QueueItem& item);
 /// The first function shows a notice that a save waits until other users release the design. The second one

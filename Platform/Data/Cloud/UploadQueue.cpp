@@ -419,7 +419,7 @@ bool UploadQueue::wasCancelled(const HString& id, const HString& lineageUrn) con
     return !LocalService::get()->version(id) && !lastSaveOf(lineageUrn).isInProject();
 }
 
-void UploadQueue::left(const Entry& entry, bool isListed) {
+void UploadQueue::left(const Entry& entry, bool isListed, const IString& reason) {
     releaseAssemblies();
     const auto& job = entry.job;
     if (job->description().exists("waitReason"))
@@ -433,12 +433,18 @@ void UploadQueue::left(const Entry& entry, bool isListed) {
     if (!isListed)
         JobManager::Manager::get()->remove(job->persistentId());
     CloudFileStoreEvent event = UploadNews::eventOf(entry.item);
+    if (!reason.empty()) {
+        const JSONNode news(ToHString(event.JSONParams()));
+        news["reason"] = reason;
+        event.JSONParams(news.toIString());
+    }
     CloudFileStoreEventSource::get()->fireUploadCanceled(event);
     announceProgress();
 }
 
 void UploadQueue::drop(const Found& entry, const Status& refusal) {
     const int base = baseOf(entry->item);
+    const IString reason = UploadNews::whyLeftOut(entry->item, refusal);
     // The user expects versions only of the design that he has saved himself, and where he has given a name,
     // not of designs around the changed component.
     if (const HString name = entry->item.arguments["milestoneName"].asHString(); !name.empty())
@@ -454,7 +460,7 @@ void UploadQueue::drop(const Found& entry, const Status& refusal) {
         present = find(entry->id());
         entries_.erase(entry->id());
     }
-    left(present ? *present : *entry, false);
+    left(present ? *present : *entry, false, reason);
 }
 
 bool UploadQueue::cancelRefused(const Path& file) {

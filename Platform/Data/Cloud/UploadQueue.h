@@ -201,7 +201,7 @@ private:
     /// Whether this save of a design was cancelled, also before a restart of the program.
     bool wasCancelled(const HString& id, const HString& lineageUrn) const;
     /// Announces that an entry has left the queue without its upload.
-    void left(const Entry& entry, bool isListed);
+    void left(const Entry& entry, bool isListed, const IString& reason = {});
     Status insert(QueueItem item, const Path& folder);
     Found entryOf(QueueItem item);
     void announceProgress(int arrived = 0);

@@ -197,7 +197,8 @@ void CommentsFollower::fileUploaded(Ks::CloudFileStoreEvent& event) {
 }
 
 void CommentsFollower::uploadCanceled(Ks::CloudFileStoreEvent& event) {
-    handler().onDocumentUploadCanceled(Ks::ToHString(event.getLineageUri()));
+    const Ks::JSONNode news(Ks::ToHString(event.JSONParams()));
+    handler().onDocumentUploadCanceled(Ks::ToHString(event.getLineageUri()), news["reason"].asIString());
     sendDocumentInfo("ActivityFeedRefresh");
 }
 

@@ -59,7 +59,7 @@ public:
 
     // ---- called by the panel's controller and by `CommentsFollower`
     void onDocumentUploaded(const Ks::CloudService::CloudFile& file);
-    void onDocumentUploadCanceled(const Ks::HString& urn);
+    void onDocumentUploadCanceled(const Ks::HString& urn, const Ks::IString& reason);
     void onSessionPostActivateForAsset();
     void onSignOut();
     void onApplicationClosing();

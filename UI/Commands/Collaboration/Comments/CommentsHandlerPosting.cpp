@@ -301,8 +301,10 @@ void CommentsHandler::onDocumentUploaded(const Ks::CloudService::CloudFile& file
     }
 }
 
-void CommentsHandler::onDocumentUploadCanceled(const HString& urn) {
-    failWaitingPosts(urn, localizedString("CommentUploadCancelled", "Upload cancelled"));
+/// `reason` is empty if the user has cancelled the upload. Otherwise the project didn't need the save.
+void CommentsHandler::onDocumentUploadCanceled(const HString& urn, const IString& reason) {
+    failWaitingPosts(urn,
+                     reason.empty() ? localizedString("CommentUploadCancelled", "Upload cancelled") : reason);
 }
 
 void CommentsHandler::failWaitingPosts(const HString& urn, const IString& reason) {
