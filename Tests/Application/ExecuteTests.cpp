@@ -425,6 +425,16 @@ TEST(Execute, repeats_a_recorded_export) {
     EXPECT_TRUE(std::filesystem::exists("my wedge.obj"));
 }
 
+TEST(Execute, ends_well_while_the_command_search_is_open) {
+    const auto steps = Tests::newFolder() / "steps.txt";
+    Ks::FileUtil::writeFile(steps,
+                            "Commands.SelectDocumentType 2\nCommands.AcceptDocumentTypeDialog\n"
+                            "KuCommands.NewDocumentCmd /o delayExecution int::1 fromFileMenu_Hotkey int::1\n"
+                            "Commands.Start SearchCommandsCommand\n");
+    const auto outcome = Tests::execute({"Transcripting.Replay " + QString::fromStdString(steps.string())});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+}
+
 TEST(Execute, repeats_the_recorded_save_of_a_file_that_was_closed) {
     const auto data = Tests::newFolder();
     std::filesystem::current_path(Tests::newFolder());

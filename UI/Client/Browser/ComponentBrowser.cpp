@@ -15,6 +15,7 @@
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Toolbars/Menus.h"
+#include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/Shortcuts.h"
 
 #include <QtGui/QContextMenuEvent>
@@ -36,14 +37,14 @@ namespace {
 class RenameRefusal : public QLabel {
 public:
     explicit RenameRefusal(const Ks::IString& reason)
-        : QLabel(Ks::toQString(reason), QApplication::activeWindow(), Qt::Popup) {
+        : QLabel(Ks::toQString(reason), QTMainWindow::popupParent(), Qt::Popup) {
         setObjectName("renameRefusal");
         setAttribute(Qt::WA_DeleteOnClose);
         setWordWrap(true);
         setMargin(10);
         setFixedWidth(300);
         adjustSize();
-        const QRect window = parentWidget() ? parentWidget()->window()->geometry() : QRect();
+        const QRect window = parentWidget()->geometry();
         const QPoint last = window.bottomRight() - rect().bottomRight(), at = QCursor::pos();
         move(qBound(window.left(), at.x(), last.x()), qBound(window.top(), at.y(), last.y()));
     }

@@ -3,6 +3,7 @@
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/FunctionCommand.h"
 #include "UI/Client/Toolbars/Menus.h"
+#include "UI/Client/Windows/QTMainWindow.h"
 
 #include <QtCore/QTimer>
 #include <QtGui/QKeyEvent>
@@ -72,7 +73,7 @@ std::shared_ptr<QMenu> searchMenu() {
 /// A search field at the mouse. A few letters and Enter run a command.
 class CommandSearch : public QWidget {
 public:
-    CommandSearch() : QWidget(QApplication::activeWindow(), Qt::Popup), menu_(searchMenu()) {
+    CommandSearch() : QWidget(QTMainWindow::popupParent(), Qt::Popup), menu_(searchMenu()) {
         collect(*menu_, {}, entries_);
         setObjectName("commandSearch");
         setAttribute(Qt::WA_DeleteOnClose);
@@ -146,9 +147,8 @@ const Ks::Initializer makeCommand([] {
         &info, [](const CommandContext& context) { return context.assetSession() != nullptr; },
         [](const CommandContext&, Ks::Status&) {
             auto* const search = new CommandSearch;
-            const QRect window =
-                search->parentWidget() ? search->parentWidget()->window()->geometry() : QRect();
-            const QPoint last = window.bottomRight() - QPoint(search->width(), search->height());
+            const QPoint last =
+                search->parentWidget()->geometry().bottomRight() - QPoint(search->width(), search->height());
             const QPoint at = QCursor::pos();
             search->move(std::min(at.x(), last.x()), std::min(at.y(), last.y()));
             search->show();

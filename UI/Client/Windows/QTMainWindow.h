@@ -18,6 +18,10 @@ public:
     explicit QTMainWindow(WorkspaceWindow* owner);
     ~QTMainWindow() override;
 
+    /// The window over which a popup opens, and with which it is deleted at the latest: the active one, or
+    /// the window of the active session if none is active, for example in a replay.
+    static QWidget* popupParent();
+
     ApplicationBar* applicationBar() const { return bar_.get(); }
     QStackedWidget* pages() const { return pages_; }
     /// Covers the contents of the window with the program's name and `text`, or shows them again.

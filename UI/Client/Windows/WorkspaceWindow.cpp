@@ -100,6 +100,11 @@ QTMainWindow::QTMainWindow(WorkspaceWindow* owner)
     restorePlace();
 }
 
+QWidget* QTMainWindow::popupParent() {
+    QWidget* const active = QApplication::activeWindow();
+    return active ? active : WorkspaceWindow::activeWorkspaceWindow()->mainWindow1();
+}
+
 QTMainWindow::~QTMainWindow() = default;
 
 void QTMainWindow::showWallpaper(bool value, const QString& text) {
