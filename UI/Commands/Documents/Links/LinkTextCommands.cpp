@@ -229,6 +229,8 @@ Result addRow(Document& design, const Parameters& parameters) {
     const IString name = Ks::Strings::trimmed(parameters[0]);
     if (name.empty() || rowNamed(design, name))
         return {1, L"A configuration needs a name of its own."};
+    if (Ks::CloudBrowser::SystemForbiddenChars::check(name))
+        return {1, L"A name can't contain line breaks or control characters. Choose another name."};
     return change(design, [&](ConfigurationTable& table) { table.addRow(name); });
 }
 
