@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
@@ -124,10 +125,18 @@ JSONNode generalGroup(const Component& component) {
     return general;
 }
 
-JSONNode structureGroup(const Component& component) {
+/// Returns the name of an instance.
+using Naming = IString (*)(const Comp::ComponentInstance& instance);
+
+IString storedName(const Comp::ComponentInstance& instance) {
+    return instance.name();
+}
+
+JSONNode structureGroup(const Component& component, Naming nameOf) {
     const JSONNode structure = group("structure");
     for (const Comp::ComponentInstance* instance : component.instances())
-        add(structure["properties"], instance->isXDocumentRef() ? "reference" : "instance", instance->name());
+        add(structure["properties"], instance->isXDocumentRef() ? "reference" : "instance",
+            nameOf(*instance));
     return structure;
 }
 
@@ -143,13 +152,13 @@ JSONNode configurationGroup(const ConfigurationTable& table) {
     return configuration;
 }
 
-JSONNode assetOf(const Component& component, const Document& document) {
+JSONNode assetOf(const Component& component, const Document& document, Naming nameOf = LinkUsers::shownName) {
     const JSONNode asset, revision;
     asset["attributes"].makeEmptyArray();
     add(asset["attributes"], "v3dComponentId", component.persistentIdentifier());
     add(asset["attributes"], "name", component.name());
     revision["components"].makeEmptyArray().push_back(generalGroup(component));
-    revision["components"].push_back(structureGroup(component));
+    revision["components"].push_back(structureGroup(component, nameOf));
     if (const auto* table = component.isRootComponent() ? ConfigurationTable::of(&document) : nullptr)
         revision["components"].push_back(configurationGroup(*table));
     asset["revisions"].makeEmptyArray().push_back(revision);
@@ -197,11 +206,12 @@ void keepUnsaved(Journal& journal, Status& status) {
     if (!journal.document->isOnDisk())
         return;
     const auto saved = DesignFile::read(journal.document->path(), status);
+    // Compares stored names, since a component that was renamed in its project is no change to this design.
     std::set<HString> known;
     for (const Component* component : components(rootOf(saved.get())))
-        known.insert(assetOf(*component, *saved).stringify());
+        known.insert(assetOf(*component, *saved, storedName).stringify());
     std::erase_if(journal.components, [&](const Component* component) {
-        return known.contains(assetOf(*component, *journal.document).stringify());
+        return known.contains(assetOf(*component, *journal.document, storedName).stringify());
     });
 }
 

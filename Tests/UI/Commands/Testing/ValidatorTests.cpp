@@ -265,6 +265,16 @@ TEST_F(Validators, SeeProductDataInEachJournal) {
         << "the user has lost access to this component, so the command must fail";
 }
 
+TEST_F(Validators, SeeComponentsByTheNamesThatTheyHaveNow) {
+    Document* const rack = design("Rack", {design("Leg")});
+    save(rack);
+    run("Store.Colleague rename Leg Foot");
+    for (const HString journal : {"/localMain", "/remote"})
+        EXPECT_THAT(run("pim.dumpToJson " + journal), AllOf(HasSubstr("Foot:1"), Not(HasSubstr("Leg:1"))));
+    EXPECT_EQ(JSONNode(run("pim.dumpToJson /localIsolated"))["details"]["spaces"][0]["assets"].size(), 0u)
+        << "the rename is no change to this design";
+}
+
 class PerformanceValidation : public Tests::DesignOnCanvas {};
 
 TEST_F(PerformanceValidation, MeasuresWhatHappensBetweenStartAndValidation) {

@@ -8,6 +8,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Xml.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
+#include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/ProductData.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "UI/Client/Dialogs/FileDialog.h"
@@ -89,7 +90,7 @@ private:
                 target ? static_cast<const Ks::Entity*>(target) : instance, parts.size());
             if (isNew)
                 parts.push_back(target ? Part{target->name(), target->partNumber(), target->description()}
-                                       : Part{instance->name()});
+                                       : Part{Ks::LinkUsers::shownName(*instance)});
             parts[entry->second].places.push_back(path.child(instance));
             if (target)
                 visit(*target, path.child(instance));
