@@ -167,6 +167,7 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Document.Close", "KuCommands.SaveAsImageCmd \"8 8 true false\" lamp.png"}, "No design is shown"},
     {{"Dashboard.SaveCmd First \"my lamp\nDocument.Close\""}, "line breaks"},
     {{"Configurations.Add \"Long\nShort\""}, "line breaks"},
+    {{"Document.Rename \"Long\nShort\""}, "line breaks"},
     {{"Test.Answer typo/lamp", "Document.SaveAs"}, "There is no folder"},
     {{"Dashboard.ActivateProject Workshop", "Store.DeleteProject Workshop /archive",
       "Dashboard.ActivateProject \"My First Project\"", "Dashboard.SaveCmd First Lamp",

@@ -1,6 +1,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/Tickets.h"
@@ -99,6 +100,8 @@ Result rename(const Parameters& parameters) {
     Ks::Document* const document = activeDocument();
     if (!document)
         return {1, L"There is no active document"};
+    if (Ks::CloudBrowser::SystemForbiddenChars::check(parameters[0]))
+        return {1, L"A name can't contain line breaks or control characters. Choose another name."};
     const Ks::StrongRef<Ks::Document> alive(document);
     if (document->isCloud()) {
         const Ks::Status renamed =
