@@ -738,6 +738,8 @@ bool UploadQueue::settle(const Found& entry, State state) {
     markUnsaved(item);
     if (state == State::asking)
         offerSaveAs(item, savedOffline);
+    else
+        releaseAssemblies();
     return true;
 }
 
