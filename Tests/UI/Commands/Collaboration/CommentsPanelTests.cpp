@@ -529,6 +529,22 @@ TEST_F(CommentsPanel, ACommentOnAnAssemblyKeepsTheNewerComponentThatTheUserSees)
     EXPECT_EQ(Store::Composition::savedIn(seen).shown(lineage), Store::versionId(lineage, 2));
 }
 
+TEST_F(CommentsPanel, APostSaysThatAColleagueHasChangedTheAssemblyMeanwhile) {
+    Document* const frame = design("Frame", {bracket});
+    addBody(bracket, L"Rib", 2);
+    save(bracket);
+    activate(frame);
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    run("Store.Answers slow 60000 upload");
+    post(*page, "Too thin");
+    page->see(".status", "Uploading");
+    run("Store.Colleague save Frame");
+    run("Store.Answers good");
+    page->see(".status", "Post failed: This design was changed elsewhere.");
+    page->expect("find('textarea').value", "Too thin");
+}
+
 TEST_F(CommentsPanel, ACommentLeadsToTheComponentsThatItsAuthorSaw) {
     Document* const frame = design("Frame", {bracket});
     const HString commented = ToHString(frame->url());
