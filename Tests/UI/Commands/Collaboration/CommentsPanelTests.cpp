@@ -433,6 +433,7 @@ TEST_F(CommentsPanel, ACommentStaysWithItsVersionWhenTheDesignIsConverted) {
     page->see("article time", "Configuration 1");
     page->click("article [name=delete]");
     page->click("dialog .main");
+    page->expect("texts('article .body')", "Really|Indeed|Too thin");
 
     run("Store.EditComment Bracket \"Far too thin\"");
     page->expect("texts('article .body')", "Really|Indeed|Far too thin");
