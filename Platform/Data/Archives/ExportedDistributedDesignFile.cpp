@@ -84,7 +84,6 @@ public:
         root.addPart(V3z::designDescription, std::move(description));
         bool hasConfiguredDesign = false;
         for (auto& [id, node] : map_.nodes) {
-            fixComponents(node);
             makeReadyForOthers(node);
             if (status_.isError())
                 return status_;
@@ -103,27 +102,6 @@ public:
     }
 
 private:
-    /// Fixes the links of an earlier version to the components that it shows. Otherwise its copy would follow
-    /// newer versions of them, if the archive has these for other designs.
-    void fixComponents(V3zNode& node) {
-        const auto found = compositions_.find(node.id);
-        if (found == compositions_.end() || found->second.isNewest() || status_.isError())
-            return;
-        Status damaged;  // `makeReadyForOthers` reports this
-        const StrongRef<Document> design = DesignFile::read(ToIString(node.localPath), damaged);
-        bool isChanged = false;
-        for (const auto& [name, link] : design ? design->linkMgr()->allLinkInfos() : LinkInfos()) {
-            const bool wasPinned = EarlierVersions::isPinned(*link);
-            EarlierVersions::pinAsSaved(*link, EarlierVersions::shownThrough(*link, found->second));
-            isChanged |= EarlierVersions::isPinned(*link) != wasPinned;
-        }
-        if (!isChanged)
-            return;
-        const TemporaryFile& fixed = files_.emplace_back(node.contentType);
-        if (DesignFile::write(*design, ToIString(fixed.path()), status_))
-            node.localPath = fixed.path();
-    }
-
     /// If the file names folders of this computer or has no picture, the archive gets a corrected copy.
     /// Samples and translated files have no picture until they are saved again, so the service's thumbnail is
     /// added. Files of workspaces that aren't installed stay unchanged, since nothing here can read them.
@@ -216,8 +194,7 @@ private:
             node.localPath = files_.emplace_back(node.contentType).path();
             document.saveCopyAs(ToIString(node.localPath), status_);
         }
-        compositions_[node.id] = EarlierVersions::compositionIn(document);
-        describeStored(node, isRoot, compositions_[node.id]);
+        describeStored(node, isRoot, EarlierVersions::compositionIn(document));
         const auto composition = EarlierVersions::compositionOf(ToHString(document.url()));
         for (const auto& [linkName, link] : LinkInfos(document.linkMgr()->allLinkInfos()))
             follow(node, *link, composition);
@@ -240,7 +217,6 @@ private:
         node.localPath = content;
         if (item->subType == CloudFileUtility::ConfiguredDesignSubType)
             node.subTypes = item->subType;
-        compositions_[node.id] = composition;
         describeStored(node, isService_ && node.id == 1, composition);
         for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(content)))
             follow(node, *link, composition);
@@ -334,8 +310,6 @@ private:
     const ExportedDistributedDesignFile::Options options_;
     V3zNodeMap map_;
     std::map<HString, int> ids_;
-    /// The components that the designs show, by the ids of their nodes.
-    std::map<int, Store::Composition> compositions_;
     /// The open components with unsaved changes, also in their own components. They are added besides their
     /// stored versions, which configured designs can refer to.
     std::set<const Document*> changed_;

@@ -71,13 +71,6 @@ protected:
     Document* member(const Document* design, const HString& row) const {
         return open(item(row, Store::configurationFolderId(ToHString(design->lineageId()))).id);
     }
-    /// Opens a design and returns the names of the bodies that it shows.
-    static HString shownIn(const HString& urn) {
-        HString names;
-        for (const PlacedBody& body : visibleBodies(open(urn)->activeAsset()))
-            names += ToHString(body.name) + " ";
-        return names;
-    }
     static HString pictureOf(Document* document) {
         const TemporaryFile picture("png");
         EXPECT_TRUE(document->activeAsset()->adapter()->saveThumbnail(ToIString(picture.path()), false));
@@ -238,29 +231,17 @@ TEST_P(ArchiveImports, AnAssemblyKeepsSeveralVersionsOfAConfigurationAndItsCompo
     save(wheel);
     const HString id = ToHString(design("Cart", {wheel, member(hub, "Third")})->lineageId());
     closeAll();
+    const auto shownIn = [&](const HString& cart) {
+        HString names;
+        for (const PlacedBody& body : visibleBodies(open(cart)->activeAsset()))
+            names += ToHString(body.name) + " ";
+        return names;
+    };
     const HString before = shownIn(id);
     exported(shown());
     closeAll();
     upload({archive});
     EXPECT_EQ(shownIn(item("Cart", inbox.id).id), before);
-}
-
-TEST_P(ArchiveImports, AnEarlierVersionKeepsItsComponentsAlsoIfOthersShowNewerOnes) {
-    Document* const bolt = design("Bolt");
-    Document* const wheel = design("Wheel", {bolt});
-    addBody(bolt, L"Nut", 2);
-    save(bolt);
-    addBody(wheel, L"Tyre", 3);
-    save(wheel);
-    Document* const cart = design("Cart", {wheel, bolt});
-    const auto link = cart->linkMgr()->linkTo(wheel->lineageId());
-    ASSERT_TRUE(
-        EarlierVersions::show(*cart, *link, Store::versionId(ToHString(wheel->lineageId()), 1)).isOk());
-    save(cart);
-    exported(cart);
-    closeAll();
-    upload({archive});
-    EXPECT_EQ(shownIn(item("Cart", inbox.id).id), "Block Block Block Block Nut ");
 }
 
 TEST_P(ArchiveImports, ACircleOfReferencesImports) {
