@@ -95,9 +95,9 @@ public:
 
 private:
     bool uploadAbortedDialogShown_ = false;
-    /// The user's answer for further designs that can't be uploaded, by their files: the number of the button
-    /// Save As or Open.
-    std::map<std::filesystem::path, int> answersForOthers_;
+    /// The user's answer for further designs that can't be uploaded: the number of the button Save As or
+    /// Open, by the ids of their waiting saves. Once such a save has arrived, a later one needs a new answer.
+    std::map<Ks::HString, int> answersForOthers_;
 };
 
 }  // namespace Ku::Commands

@@ -117,17 +117,17 @@ Ks::Status openLocally(const Ks::IString& path) {
     return CommandDefinitionMgr::get()->executeCommand(L"CyclonOpenAttachmentCommand", context);
 }
 
-/// Returns the files of other designs whose uploads will be refused too, such as the components that were
-/// saved together with an assembly.
-std::set<std::filesystem::path> othersToBeRefused(const Ks::IString& path) {
-    std::set<std::filesystem::path> files;
+/// Returns the first waiting saves of other designs whose uploads will be refused too, such as the components
+/// that were saved together with an assembly. The map has their ids by the files of the designs.
+std::map<std::filesystem::path, Ks::HString> othersToBeRefused(const std::filesystem::path& file) {
+    std::map<std::filesystem::path, Ks::HString> saves;
     for (const auto& save : Ks::CloudService::CloudFileStore::get()->getAllQueuedFiles()) {
         if (!isImport(save) && save.state != Ks::CloudService::QueueItem::State::failed &&
-            save.localPath != Ks::toPath(path) &&
+            save.localPath != file &&
             Ks::DesignStates::get()->ask(save.lineageUrn).has(Ks::DesignState::onlyReadable))
-            files.insert(save.localPath);
+            saves.try_emplace(save.localPath, save.id);
     }
-    return files;
+    return saves;
 }
 
 /// Says why a design could not be uploaded.
@@ -328,9 +328,11 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
     if (canSaveAs)
         saveAs = box.addButton(localizedString("SaveUploadDeniedDocument", "Save As"), true);
     box.addButton(localizedString("DontSaveUploadDeniedDocument", "Open"), !canSaveAs);
-    const auto known = answersForOthers_.extract(Ks::toPath(design.designFilePath()));
-    const auto others =
-        known ? std::set<std::filesystem::path>() : othersToBeRefused(design.designFilePath());
+    const auto file = Ks::toPath(design.designFilePath());
+    Ks::CloudService::QueueItem save;
+    Ks::CloudService::CloudFileStore::get()->getQueueItemById(file, save);
+    const auto known = answersForOthers_.extract(save.id);
+    const auto others = known ? std::map<std::filesystem::path, Ks::HString>() : othersToBeRefused(file);
     // The others may have both buttons.
     if (canSaveAs && !others.empty())
         box.checkBox(
@@ -340,8 +342,8 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
     const int answer = known ? known.mapped() : box.show();
     // A script answers for each design.
     if (box.isChecked() && !ScriptedAnswers::get()->automated()) {
-        for (const auto& file : others)
-            answersForOthers_[file] = answer;
+        for (const auto& [other, firstSave] : others)
+            answersForOthers_[firstSave] = answer;
     }
     // The file stays in the upload queue until the design is saved elsewhere, since it may be the only copy.
     if (answer == saveAs)

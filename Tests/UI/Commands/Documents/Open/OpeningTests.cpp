@@ -937,6 +937,52 @@ TEST_F(Designs, KeepTheirRefusedUploadUntilTheyAreSavedElsewhere) {
     EXPECT_TRUE(saveElsewhere(shown()->path())) << "its component is in the same team again";
 }
 
+TEST_F(Designs, AreAskedAboutOnceForEachRefusedSave) {
+    const std::vector<Document*> both{design("Pin"), design("Gear")};
+    const auto isAsked = [](const Document* design) {
+        bool wasShown = false;
+        QTimer user;
+        user.callOnTimeout([&] {
+            const QWidget* const box = QApplication::activeModalWidget();
+            for (auto* const button : box ? box->findChildren<QPushButton*>() : QList<QPushButton*>()) {
+                if (button->text().remove('&') == "Open") {
+                    wasShown = true;
+                    button->click();
+                }
+            }
+        });
+        user.start(5);
+        // A script would be asked about each save.
+        Ku::ScriptedAnswers::get()->automated(false);
+        CloudBrowser::Aggregator::get()->getUIHelperInterface()->showUploadPermissionDeniedDialog(
+            {L"Refused", L"Gears", {}, design->path()});
+        Ku::ScriptedAnswers::get()->automated(true);
+        return wasShown;
+    };
+    const auto saveBoth = [&] {
+        run("Store.Answers slow 60000 upload");
+        for (Document* const design : both) {
+            addBody(design, L"Tip", 1);
+            activate(design);
+            run("Dashboard.SaveCmd Changed");
+        }
+        run("Store.Colleague role Pin reader");
+    };
+    saveBoth();
+    EXPECT_TRUE(isAsked(both[0]));
+    EXPECT_FALSE(isAsked(both[1])) << "the answer was for both";
+    EXPECT_TRUE(isAsked(both[0]));
+    run("Store.Colleague role Pin administrator");
+    run("Store.Answers good");
+    waitForUploads();
+
+    saveBoth();
+    EXPECT_TRUE(isAsked(both[1])) << "the answer was for the save that has arrived";
+    run("Store.Colleague role Pin administrator");
+    run("Store.Answers good");
+    waitForUploads();
+}
+
 TEST_F(Designs, KeepDescriptionAndNameOfAWaitingSaveThatIsStoredElsewhere) {
     Store::Project gears;
     ASSERT_TRUE(service.createProject(ownProject().hubId, "Gears", gears).isOk());
