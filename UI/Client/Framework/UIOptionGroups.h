@@ -30,7 +30,7 @@ public:
     // ---- the guide and first steps
     /// Whether the user wants the guide, which is hidden in workspaces without one.
     Ks::Option<bool> showGuidePanel{"ShowGuidePanel", false, this};
-    /// Whether the guide is shown now.
+    /// Whether the guide was last shown or hidden, which a new layout of the window repeats.
     Ks::Option<bool> guidePanelVisible{"GuidePanelVisible", false, this};
     Ks::Option<bool> showGuideFirstCloseNotification{"ShowGuideFirstCloseNotification", true, this};
     Ks::Option<int> guideNotificationCount{"GuideNotificationCount", 0, this};

@@ -43,12 +43,21 @@ public:
     GuideTips& tips() { return m_tips; }
 
     // ---- the panel
+    // The panel is shown while the guide is available, the user wants it (`showGuidePanel`) and the Design
+    // workspace is active. What changes this:
+    //
+    // | | the user's wish | the panel |
+    // |---|---|---|
+    // | `GuideOpenCommand` | yes | shown |
+    // | `close`, also after a click on the panel's cross | no | hidden |
+    // | `adjustPanelsToUserIntent`, for a new user | yes, unless he has come for electronics | |
+    // | `checkFeatureFlagStatus`, for another workspace or new feature flags | | as the wish says |
     bool visible() const;
-    /// Shows or hides the panel. It is only shown if the user wants it and the active workspace has a guide.
+    /// Shows the panel if the user wants it here, or hides it for now.
     void visible(bool show);
     /// Only reports to the analytics that the user opens the guide. Call this before `visible(true)`.
     void setVeltraGuideVisibility(bool show);
-    /// Hides the panel until the user opens it again.
+    /// Hides the panel until the user opens it again with the command.
     void close();
     /// Sets whether the guide is wanted, for a new user. It isn't if he has come for electronics.
     void adjustPanelsToUserIntent();
