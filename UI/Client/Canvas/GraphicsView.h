@@ -100,14 +100,15 @@ public:
     /// canvas shows, except the first one.
     void separateViews();
 
-    /// Stores which view was active when another design is shown, until `takeLeft` returns it.
-    void leave(GraphicsView* active) { left_ = active; }
-    Ks::StrongRef<GraphicsView> takeLeft() { return std::exchange(left_, {}); }
+    /// Stores which view is active, before another design is shown.
+    void rememberActive(GraphicsView* active) { lastActive_ = active; }
+    /// Returns the stored view and forgets it. Null if there is none.
+    Ks::StrongRef<GraphicsView> takeLastActive() { return std::exchange(lastActive_, {}); }
 
 private:
     AssetSession* session_;
     std::vector<Ks::StrongRef<View>> views_;
-    Ks::StrongRef<GraphicsView> left_;
+    Ks::StrongRef<GraphicsView> lastActive_;
 };
 
 /// Whether the design is in the Design workspace. That is also so before any workspace was activated.

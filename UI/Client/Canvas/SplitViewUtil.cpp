@@ -141,7 +141,7 @@ void SplitViewUtil::showViewPortsOf(AssetSession& session) {
     const Ks::IString wanted = SplitViewMgr::canvasCount(stored) > 1 ? stored : Ks::IString();
     // A design that was shown before still has the views of its viewports.
     const bool hasViews = session.viewManager()->views().size() > 1;
-    const auto left = session.viewManager()->takeLeft();
+    const auto lastActive = session.viewManager()->takeLastActive();
     if (wanted == fourViews && !hasViews)
         return showMultiViewPorts();
     if (wanted.empty() && views->arrangementFilter().empty())
@@ -154,8 +154,8 @@ void SplitViewUtil::showViewPortsOf(AssetSession& session) {
     }
     views->updateArrangement(wanted);
     restoreSizes();
-    if (left && left->canvas())
-        views->activeCanvas(left->canvas());
+    if (lastActive && lastActive->canvas())
+        views->activeCanvas(lastActive->canvas());
 }
 
 void SplitViewUtil::cacheSplitViewDisplaySettings() {

@@ -146,6 +146,7 @@ void PassiveCameraCmdAgent::mouseUp(MouseEvent& event) {
     startButton_ = 0;
     CameraCmd* const command =
         startedCommand_ && !startedCommand_->isEnded() ? startedCommand_.get() : nullptr;
+    const bool hadCommand = command != nullptr;
     // Another design or command may have become active during the drag.
     const bool isInBackground =
         command && command != CommandMgr::getActiveCommandManager(-1)->activeCommand();
@@ -157,10 +158,10 @@ void PassiveCameraCmdAgent::mouseUp(MouseEvent& event) {
     if (command && !dynamic_cast<ZoomWindowViewCmd*>(command))
         command->destroy(CommandBase::completed);
     if (event.button() != left && !dragged_ && !isInBackground)
-        click(event, command);
+        click(event, hadCommand);
 }
 
-void PassiveCameraCmdAgent::click(MouseEvent& event, bool hasNavigated) {
+void PassiveCameraCmdAgent::click(MouseEvent& event, bool hadCommand) {
     const auto* manager = CommandMgr::getActiveCommandManager(-1);
     auto* const chosen = dynamic_cast<CameraCmd*>(manager->activeCommand());
     // A click with any button sets the orbit centre.
@@ -172,7 +173,7 @@ void PassiveCameraCmdAgent::click(MouseEvent& event, bool hasNavigated) {
     if (chosen)
         chosen->cancelAndEndCommand();
     auto* const interrupted = dynamic_cast<MouseEventSite*>(manager->activeCommand());
-    if ((hasNavigated || chosen) && interrupted) {
+    if ((hadCommand || chosen) && interrupted) {
         interrupted->mouseDown(event);
         interrupted->mouseUp(event);
     }

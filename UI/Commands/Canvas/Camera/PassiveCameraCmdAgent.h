@@ -24,8 +24,10 @@ public:
 private:
     PassiveCameraCmdAgent();
     CommandDefinition* definitionForMouseDown(const MouseEvent& event) const;
-    /// Handles a click with the middle or the right button that hasn't moved the view.
-    static void click(MouseEvent& event, bool hasNavigated);
+    /// Handles a click with the middle or the right button that hasn't moved the view. `hadCommand` says that
+    /// the press has started a camera command, so the command that this has interrupted doesn't know the
+    /// click.
+    static void click(MouseEvent& event, bool hadCommand);
 
     /// The command that was started. It may have ended.
     Ks::PassiveRef<CameraCmd> startedCommand_;

@@ -61,7 +61,7 @@ GraphicsView* SceneBasedShell::freeView() const {
 
 void SceneBasedShell::unbindView(const GraphicsView* view) {
     if (AssetGraphicsView* const active = SceneUtilities::getActiveAssetGraphicView())
-        active->assetSession()->viewManager()->leave(active);
+        active->assetSession()->viewManager()->rememberActive(active);
     for (GraphicsCanvas* canvas : GraphicsCanvas::allCanvases()) {
         if (!view || canvas->view() == view)
             canvas->view(nullptr);
