@@ -101,6 +101,35 @@ std::optional<QueueItem> waitingFile(const HString& folder, const IString& name,
     return newest;
 }
 
+/// The file in a project whose next version an import becomes.
+struct Destination {
+    /// Empty if the service has no such item yet.
+    std::optional<Store::Item> item;
+    /// A save of this file that waits for its first upload.
+    std::optional<QueueItem> waiting;
+};
+
+/// Finds the item that the request names. If there is none and `replaceExisting` is set, finds the file with
+/// the same name in the request's folder.
+Destination destinationOf(const JSONNode& request, const IString& name, const HString& extension,
+                          bool replaceExisting) {
+    const HString itemId = request["CyclonItemId"].asHString(), folder = request["parentFolder"].asHString();
+    Destination found;
+    // The upload queue is asked before the service. If it were asked afterwards and the upload arrived in
+    // between, neither would know the file.
+    if (replaceExisting)
+        found.waiting = waitingFile(folder, name, extension);
+    const auto arriving = CloudBrowser::arrivingItems(
+        itemId.empty() ? std::vector<QueueItem>() : CloudFileStore::get()->queuedFiles(itemId));
+    found.item = service().item(itemId);
+    if (!found.item && !arriving.empty())
+        found.item = arriving.front();
+    if (!found.item && replaceExisting)
+        found.item = found.waiting ? service().item(found.waiting->lineageUrn)
+                                   : service().itemByName(folder, ToHString(name), extension);
+    return found;
+}
+
 }  // namespace
 
 bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode> request, Status& status,
@@ -109,29 +138,20 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
     if (!request)
         request = std::make_shared<JSONNode>();
     const JSONNode& arguments = *request;
-    const HString type = arguments["type"].asHString(), itemId = arguments["CyclonItemId"].asHString(),
-                  folder = arguments["parentFolder"].asHString(), extension = extensionOf(source);
+    const HString type = arguments["type"].asHString();
     const IString name = Strings::trimmed(arguments["itemName"].asIString(ToIString(source.stem())));
-    // The upload queue is asked before the service. If it were asked afterwards and the upload arrived in
-    // between, neither would know the file.
-    const auto waiting = replaceExisting ? waitingFile(folder, name, extension) : std::nullopt;
-    const auto arriving =
-        CloudBrowser::arrivingItems(itemId.empty() ? std::vector<QueueItem>() : data_->queue.items(itemId));
-    std::optional<Store::Item> existing = service().item(itemId);
-    if (!existing && !arriving.empty())
-        existing = arriving.front();
-    if (!existing && replaceExisting)
-        existing = waiting ? service().item(waiting->lineageUrn)
-                           : service().itemByName(folder, ToHString(name), extension);
+    const auto [existing, waiting] = destinationOf(arguments, name, extensionOf(source), replaceExisting);
     const auto refuses = [&status](const Status& own) { return (status += own), own.isError(); };
     if (refuses(data_->ensureOpen()))
         return false;
-    if (!itemId.empty() && !existing &&
+    if (!arguments["CyclonItemId"].asHString().empty() && !existing &&
         refuses(
             StatusCode::makeError(text("ImportItemGone", "The item does not exist any more."), "NOT_FOUND")))
         return false;
-    if (refuses(checkFolder(service().folder(existing ? existing->folderId : folder))))
+    if (refuses(checkFolder(
+            service().folder(existing ? existing->folderId : arguments["parentFolder"].asHString()))))
         return false;
+    // Tells the caller what becomes of the file.
     const auto answer = [&](const HString& lineage, const IString& itemName, const Path& file) {
         arguments["itemName"] = itemName;
         arguments["itemFileName"] = itemName + ToIString(file.extension());
@@ -140,6 +160,7 @@ bool CloudFileStore::importDocument(const Path& source, std::shared_ptr<JSONNode
         return true;
     };
 
+    // These are converted or unpacked when their upload starts. All other files are stored as they are.
     if (type == ImportType::part || type == ImportType::assembly || type == ImportType::archive) {
         const QueueItem item = queueItemOf(source, arguments, existing ? &*existing : nullptr);
         return !refuses(data_->queue.add(item)) && answer(item.lineageUrn, item.name, sourceOf(item));
