@@ -84,12 +84,20 @@ private:
         }
     }
 
-    /// Shows the dialog of the topmost command that has one. Commands that only turn the view don't hide it.
-    void showActive() {
-        InteractiveCommandBase* command = nullptr;
+    /// Returns the topmost running command that has a dialog, or null. Commands that only turn the view have
+    /// none, so the dialog of the interrupted command stays.
+    static InteractiveCommandBase* topmostWithDialog() {
+        InteractiveCommandBase* topmost = nullptr;
         for (CommandBase* running : CommandMgr::getActiveCommandManager(-1)->interactiveCommands())
             if (auto* const interactive = withDialog(running))
-                command = interactive;
+                topmost = interactive;
+        return topmost;
+    }
+
+    /// Called after each change: removes the dialog of a command that isn't the topmost one any more, shows
+    /// or hides the panel, and makes a missing dialog.
+    void showActive() {
+        InteractiveCommandBase* const command = topmostWithDialog();
         const bool wanted = command && command->getCmdUIData()->cmdDialogShown();
         if (dialog_ && (!wanted || command != dialog_->command()))
             leaveDialog();

@@ -65,7 +65,8 @@ void QTFolderBrowser::selectLastUsedProject() {
     if (!path.empty()) {
         openPath(path);
     } else if (m_path.empty()) {
-        // `changeSelection` ignores the active project.
+        // The project can be the active one although its folder isn't open. `changeSelection` only opens
+        // another one than the active, so none is active for it.
         const Ks::HString preferred = m_activeProjectId;
         setActiveProjectId({});
         if (!changeSelection(preferred))

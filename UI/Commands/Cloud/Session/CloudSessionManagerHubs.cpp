@@ -129,6 +129,9 @@ Ks::HString CloudSessionManager::toString(HubStatus status) {
                : "Missing toString() translation HubStatus enum value! Please supplement me";
 }
 
+/// `evaluate` derives the status from the list of hubs, which was requested during the sign-in. If the user
+/// has no usable hub, `repair` lets him create or join one, or waits for one that is being set up. While he
+/// works offline, or if the list doesn't come, the session goes on with the hubs that are known from earlier.
 std::optional<CloudSessionManager::HubStatus> CloudSessionManager::checkHubStatus() {
     if (Ks::VASUtil::isVASContext())
         return eReady;

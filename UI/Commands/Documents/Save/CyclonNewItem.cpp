@@ -291,6 +291,17 @@ static void stayChanged(Ks::Document& document) {
         backups->backUpInBackground(&document);
 }
 
+/// Removes the file and the record of a new item whose first version could not be saved.
+static void removeItem(const CommandContext& context, const std::filesystem::path& localPath) {
+    if (!Ks::CloudService::refusedSaves(Ks::toPath(context.argumentAsString(formerFile))).empty())
+        Ks::CloudService::withdraw(localPath);
+    Ks::DocumentSaveAsMgr::get()->removeDocument(Ks::ToIString(localPath));
+    std::error_code error;
+    std::filesystem::remove(localPath, error);
+    if (const auto reserved = CloudFileStore::get()->fileByPath(localPath))
+        CloudFileStore::get()->removeFromCache(reserved->lineageUrn);
+}
+
 bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status) {
     const auto request = requestInfo(context, "saveAs");
     const bool existing = isSet(context, Args::saveExisting());
@@ -315,14 +326,7 @@ bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status
     if (taken.isOk() && savePLMItem(localPath, document, status, request, context))
         return true;
 
-    if (!Ks::CloudService::refusedSaves(Ks::toPath(context.argumentAsString(formerFile))).empty())
-        Ks::CloudService::withdraw(localPath);
-    Ks::DocumentSaveAsMgr::get()->removeDocument(Ks::ToIString(localPath));
-    std::error_code error;
-    std::filesystem::remove(localPath, error);
-    auto* store = CloudFileStore::get();
-    if (const auto reserved = store->fileByPath(localPath))
-        store->removeFromCache(reserved->lineageUrn);
+    removeItem(context, localPath);
     if (!Ks::DocumentMgr::get()->isValid(document))
         return false;
     if (before) {

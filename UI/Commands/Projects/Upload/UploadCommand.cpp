@@ -310,11 +310,14 @@ void UploadCmd::dispatch() {
     const auto isKind = [](Kind kind) {
         return [kind](const UploadFile& file) { return file.kind == kind; };
     };
+    // The files that are uploaded one by one.
     UploadFiles single = take(files_, isKind(Kind::native)), plain = take(files_, isKind(Kind::other));
     // Only one file can become the next version of an item.
     if (reImport_ && plain.size() > 1)
         return failures_.addError(localizedString("MultipleFilesOnReimport", "Please select a single file."));
     single.splice(single.end(), plain);
+    // The rest are designs of other programs. If there are assemblies among them, one is uploaded together
+    // with the files that it needs.
     if (isNewDesign_ || std::ranges::none_of(files_, isKind(Kind::assembly)))
         single.splice(single.end(), files_);
     else
