@@ -44,11 +44,20 @@ HString escaped(const HString& name) {
     return text;
 }
 
-/// Returns the names of the folder and of those around it. The outermost one has the name of its project.
+HString fullName(const File& file) {
+    return file.name() + "." + file.extension();
+}
+
+/// Returns the names of the folder and of those around it. The outermost one has the name of its project. The
+/// hidden folder with the configurations of a design has the file name of that design.
 HString pathOf(std::shared_ptr<Folder> folder) {
     HString path;
-    for (; folder; folder = folder->parent())
-        path = path.empty() ? escaped(folder->name()) : escaped(folder->name()) + "/" + path;
+    for (; folder; folder = folder->parent()) {
+        const HString design = Store::designOfConfigurations(folder->id());
+        const auto configured = design.empty() ? nullptr : Browser::get()->getFileById(design);
+        const HString name = escaped(configured ? fullName(*configured) : folder->name());
+        path = path.empty() ? name : name + "/" + path;
+    }
     return path;
 }
 
@@ -57,10 +66,6 @@ auto named(const Things& things, const HString& name) {
     const auto found =
         std::find_if(things.begin(), things.end(), [&](const auto& one) { return one->name() == name; });
     return found == things.end() ? nullptr : *found;
-}
-
-HString fullName(const File& file) {
-    return file.name() + "." + file.extension();
 }
 
 /// The files that the user has made in each recording or replay, in their order. A file that is uploaded
@@ -202,6 +207,14 @@ HString findDeleted(const Folder& folder, const HString& name, Object::Type type
     return {};
 }
 
+/// Finds a folder by the name that `pathOf` gives it.
+std::shared_ptr<Folder> folderNamed(Folder& around, const HString& name) {
+    auto folder = named(around.folders(), name);
+    if (const auto configured = folder ? nullptr : fileNamed(around.files(), name))
+        Browser::get()->getFolderById(Store::configurationFolderId(configured->id()), folder);
+    return folder;
+}
+
 /// Returns the id of the object with this path of names; empty when a name is unknown. `deleted` finds what
 /// is in the trash, and archived projects.
 HString find(const std::vector<HString>& names, Object::Type type, int number, Made made, bool deleted,
@@ -225,7 +238,7 @@ HString find(const std::vector<HString>& names, Object::Type type, int number, M
     auto folder = loaded(project->rootFolder());
     const std::size_t folders = names.size() - (type == Object::folder && !deleted ? 0 : 1);
     for (std::size_t i = 1; folder && i < folders; ++i)
-        folder = loaded(named(folder->folders(), names[i]));
+        folder = loaded(folderNamed(*folder, names[i]));
     if (folder && deleted)
         return names.size() > 1 ? findDeleted(*folder, names.back(), type, made) : HString();
     if (!folder || type == Object::folder)
