@@ -44,7 +44,7 @@ void CommandInputBase::fire(CommandInputEvent& event) {
     const Ks::StrongRef<CommandInputBase> alive(this);
     CommandTranscript::inputChanged(event);
     if (auto* command = dynamic_cast<InteractiveCommandBase*>(set_->command())) {
-        command->hasEnteredValues_ |= event.changeKind() > CommandInputEvent::byProgram;
+        command->enteredValues_ += event.changeKind() > CommandInputEvent::byProgram;
         command->onInputChanged(event);
     }
     CommandInputEventSource::get()->fireCommandInputEvent(event);

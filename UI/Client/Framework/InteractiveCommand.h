@@ -64,7 +64,9 @@ public:
     void usesCommandDialog(bool value) { usesDialog_ = value; }
     bool hasDialog() const { return usesDialog_ && inputs_; }
     /// Whether the user has entered something in the dialog or with a manipulator.
-    bool hasEnteredValues() const { return hasEnteredValues_; }
+    bool hasEnteredValues() const { return enteredValues_ > 0; }
+    /// How often he has done so.
+    int enteredValues() const { return enteredValues_; }
     /// The mouse cursor over the canvases while the command is active.
     void cursor(const Ks::CursorResource* cursor);
     /// The selection of the command's design, or null.
@@ -86,7 +88,7 @@ private:
     Ks::StrongRef<CommandInputSet> inputs_;
     CommandUIData uiData_;
     bool usesDialog_ = true;
-    bool hasEnteredValues_ = false;
+    int enteredValues_ = 0;
     bool showsCursor_ = false;
 };
 

@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/InteractiveCommand.h"
 #include "UI/Client/Sessions/Clipboard.h"
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Windows/IAssetShell.h"
@@ -276,20 +277,34 @@ private:
     void finish() const {
         Typing::take();
         for (const auto& session : SessionMgr::assetSessions()) {
-            CommandMgr* const commands = session->commandManager();
-            if (!std::ranges::count(left_, commands->activeCommand(), &Ks::PassiveRef<CommandBase>::get))
-                commands->finishSteps();
+            if (!std::ranges::count(left_, Left(*session)))
+                session->commandManager()->finishSteps();
         }
     }
     void noteLeft() {
         left_.clear();
         for (const auto& session : SessionMgr::assetSessions())
-            left_.emplace_back(session->commandManager()->activeCommand());
+            left_.emplace_back(*session);
     }
 
-    /// The dialogs that the last replay has left open, perhaps because it has failed. The next one may drop
-    /// them.
-    std::vector<Ks::PassiveRef<CommandBase>> left_;
+    /// A dialog that the last replay has left open, perhaps because it has failed. The next one may drop it,
+    /// unless the user has continued: then he has entered something or, by dragging, changed the design.
+    struct Left {
+        explicit Left(const AssetSession& session)
+            : command(session.commandManager()->activeCommand()),
+              changes(session.asset()->document()->changeCount()) {
+            if (const auto* const dialog = dynamic_cast<const InteractiveCommandBase*>(command.get()))
+                enteredValues = dialog->enteredValues();
+        }
+        bool operator==(const Left& other) const {
+            return command.get() == other.command.get() && enteredValues == other.enteredValues &&
+                   changes == other.changes;
+        }
+        Ks::PassiveRef<CommandBase> command;
+        std::uint64_t changes;
+        int enteredValues = 0;
+    };
+    std::vector<Left> left_;
 };
 const InputBeforeReplays inputBeforeReplays;
 

@@ -536,8 +536,14 @@ TEST_F(UnsavedWorkTest, InADialogIsOfTheUserUnlessAReplayHasLeftItOpen) {
     run("Commands.Start UndoCommand");
     EXPECT_DOUBLE_EQ(offset(), 0);
 
-    EXPECT_TRUE(
-        replay(entered[0] + "\n" + entered[1] + "\n" + entered[2] + "\nDocument.Open nowhere").isError());
+    const HString failing = entered[0] + "\n" + entered[1] + "\n" + entered[2] + "\nDocument.Open nowhere";
+    EXPECT_TRUE(replay(failing).isError());
+    run("Commands.SetInput GroundPlaneOffsetTransformInput 50");
+    EXPECT_TRUE(replay("Commands.Start CancelCommand\nCommands.Start UndoCommand").isError());
+    EXPECT_DOUBLE_EQ(offset(), 5) << "the user has continued in the dialog of the replay";
+    run("Commands.Start UndoCommand");
+
+    EXPECT_TRUE(replay(failing).isError());
     EXPECT_TRUE(replay("KuClientCommands.CloseDocumentCmd").isOk());
     EXPECT_EQ(documents->documents(), 0);
 }
