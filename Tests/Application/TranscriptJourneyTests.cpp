@@ -167,6 +167,49 @@ TEST(TranscriptJourney, a_replay_finds_a_design_that_was_on_its_way_among_others
     EXPECT_THAT(replayed.output, HasSubstr("Pass! \n" + number)) << recorded.output;
 }
 
+TEST(TranscriptJourney, a_replay_opens_the_recorded_version_or_configuration_of_a_design) {
+    const auto data = Tests::newFolder();
+    const QString wedge =
+        "Document.newDesignFromLocal " + textOf(Tests::sourceFolder() / "Tests/Files/Wedge.stl");
+    const auto open = [](const char* place) {
+        return QString("Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:%1\"").arg(place);
+    };
+    const char* const newest = "L=My First Project/Pin";
+    ASSERT_EQ(
+        Tests::execute({wedge, "Document.PartNumber One", "Dashboard.SaveCmd First Pin",
+                        "Document.PartNumber Two", "Dashboard.SaveCmd Second", "Document.CloseAll", wedge,
+                        "Dashboard.SaveCmd First Rod", "Configurations.Add Short", "Configurations.Add Long",
+                        "Configurations.Show Short Wedge off", "Test.Answer OK", "Dashboard.SaveCmd Second"},
+                       data)
+            .status,
+        0);
+    const QStringList earlier{open("V=My First Project/Pin?1")};
+    const struct {
+        QStringList steps, before;
+        const char *file, *look, *shown;
+    } cases[]{
+        {earlier, earlier + QStringList{open(newest), "Document.PartNumber Mine"}, "version.txt",
+         "Document.PartNumber", "Pass! \nOne\n"},
+        {{open("L=My First Project/Rod"), "Configurations.Open Short"},
+         {},
+         "row.py",
+         "Configurations.List",
+         "Pass! \nA configuration\n"},
+    };
+    for (const auto& [steps, before, file, look, shown] : cases) {
+        const QString script = textOf(data / file);
+        const auto recorded = Tests::execute(
+            steps + QStringList{"Test.Answer " + script, "Commands.Start StartTranscriptingCommand",
+                                open(newest), "Commands.Start CycleTabsBackwardCommand"},
+            data);
+        ASSERT_EQ(recorded.status, 0) << recorded.errors;
+        const auto replayed =
+            Tests::execute(before + QStringList{"Transcripting.Replay " + script, look}, data);
+        EXPECT_THAT(replayed.output, testing::EndsWith(shown))
+            << replayed.errors << *Ks::FileUtil::readTextFile(data / file);
+    }
+}
+
 TEST(TranscriptJourney, a_test_signs_out_and_in_and_mocks_an_account) {
     const auto script = Tests::newFolder() / "data.txt";
     Ks::FileUtil::writeFile(script,

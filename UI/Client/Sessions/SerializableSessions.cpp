@@ -24,9 +24,10 @@ Ks::Document* documentAt(const Ks::HString& path) {
     Item item;
     if (Item::toObject(path, item.id, item.type).isError())
         return nullptr;
-    const auto open = Ks::DocumentMgr::get()->documentsByLineage(Ks::ToIString(item.id));
-    const auto shown = std::ranges::find_if(open, [](auto* one) { return SessionMgr::documentSession(one); });
-    return shown != open.end() ? *shown : nullptr;
+    const auto open = SessionMgr::documentSessions();
+    const auto shown = std::ranges::find_if(
+        open, [&](const auto& one) { return Helper::urnOf(*one->document()) == Ks::ToIString(item.id); });
+    return shown != open.end() ? (*shown)->document() : nullptr;
 }
 
 /// Finds a document by its `sessionWideID`, or by a name that `nameOf` has written into a recording.
@@ -49,7 +50,7 @@ Ks::IString nameOf(const Ks::Document* document) {
     if (const auto recorded = Helper::findOldUuid(document->identifier()); !recorded.is_nil())
         return Ks::ToIString(to_string(recorded));
     if (Ks::TranscriptMgr::get()->recording()) {
-        if (const Ks::IString place = Item::toPath(document->lineageUrl()); !place.empty())
+        if (const Ks::IString place = Item::toPath(Helper::urnOf(*document)); !place.empty())
             return place;
         if (document == activeDocument())
             return L"active";

@@ -1,6 +1,8 @@
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 
 #include <boost/lexical_cast/try_lexical_convert.hpp>
 #include <boost/uuid/uuid_io.hpp>
@@ -68,6 +70,12 @@ Uuid SessionTranscriptingHelper::defaultDocumentUuid() {
     return fromText(QString("00000000-0000-0000-0000-%1")
                         .arg(++cache().defaultDocuments, 12, 10, QChar('0'))
                         .toStdWString());
+}
+
+Ks::IString SessionTranscriptingHelper::urnOf(const Ks::Document& document) {
+    return !document.isCloud()                                                     ? Ks::IString()
+           : Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(document.path())) ? document.url()
+                                                                                   : document.lineageId();
 }
 
 }  // namespace Ku

@@ -25,6 +25,11 @@ public:
     /// The identifier for the next new design whose identifier no line records, such as one that the program
     /// makes by itself. They are numbered, so a recording and its replay use the same ones.
     static Uuid defaultDocumentUuid();
+
+    /// The URN that leads a recording to a design of a project: that of its version, if the design is shown
+    /// in a copy beside the one that the user works on, as earlier versions are, else that of its lineage.
+    /// Empty for other designs.
+    static Ks::IString urnOf(const Ks::Document& document);
 };
 
 }  // namespace Ku

@@ -13,6 +13,7 @@
 #include "UI/Client/Sessions/Environment.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Testing/Debug/DebugCommand.h"
 
@@ -45,9 +46,8 @@ Ks::IString kindOf(Ks::Document* design) {
 /// The line that opens a stored design, or goes to its tab. Empty for a design that has no file yet.
 Ks::IString openingLine(const Ks::Document& design) {
     using Ks::Strings::quote;
-    if (design.isCloud())
-        return L"Commands.Start CyclonOpenAttachmentCommand fileUri " +
-               quote(CommandTranscript::typed(design.lineageId()));
+    if (const Ks::IString urn = SessionTranscriptingHelper::urnOf(design); !urn.empty())
+        return L"Commands.Start CyclonOpenAttachmentCommand fileUri " + quote(CommandTranscript::typed(urn));
     if (design.isOnDisk())
         return L"Commands.Start OpenDocumentCommand path " + quote(L"string::" + design.path());
     return {};
