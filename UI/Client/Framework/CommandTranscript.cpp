@@ -5,6 +5,7 @@
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -191,11 +192,42 @@ private:
 
 auto* const recorder = new CommandRecorder;
 
+Ks::TextCommandResult noObject(const Ks::IString& path) {
+    return {1, L"The active design has no object \"" + path + L"\"."};
+}
+
 const Ks::TextCommandFunction setSelection{
     "Selections", "Set", "[\"<path> ...\"] Selects objects of the active design, or nothing.", "%s",
     [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
         if (!CommandTranscript::select(ActiveAssetUtils::assetSession(), parameters[0]))
-            return {1, L"The active design has no object \"" + parameters[0] + L"\"."};
+            return noObject(parameters[0]);
+        return {};
+    }};
+
+/// The selected objects may be missing in a replay that doesn't need them, so that is no error.
+const Ks::TextCommandFunction restoreState{
+    "Transcripting", "Restore",
+    "[component] [\"<path> ...\"] Edits this component of the active design in place, or none, and selects "
+    "the objects, or nothing if one of them is missing.",
+    "%s%s", [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
+        AssetSession* const session = ActiveAssetUtils::assetSession();
+        if (!session)
+            return {1, L"No design is open."};
+        const auto run = [](const Ks::IString& line) {
+            return Ks::TextCommandMgr::get()->executeCommand(L"Commands.Start " + line);
+        };
+        const Ks::IString& component = parameters[0];
+        if (Ks::ToIString(Ks::EIPMgr::get()->editedPath(session->asset()->document()).toString()) !=
+            component) {
+            Ks::TextCommandResult result = run(L"EndEditInPlaceCmd");
+            if (result.code == 0 && !component.empty())
+                result = CommandTranscript::select(session, component) ? run(L"EditInPlaceCmd")
+                                                                       : noObject(component);
+            if (result.code != 0)
+                return result;
+        }
+        if (!CommandTranscript::select(session, parameters[1]))
+            CommandTranscript::select(session, {});
         return {};
     }};
 
@@ -254,6 +286,15 @@ void CommandTranscript::release() {
 
 void CommandTranscript::write(const Ks::IString& line) {
     Line{line};
+}
+
+Ks::IString CommandTranscript::stateOfDesign() {
+    const AssetSession* const session = ActiveAssetUtils::assetSession();
+    if (!session)
+        return {};
+    const Ks::ObjectPath edited = Ks::EIPMgr::get()->editedPath(session->asset()->document());
+    return L"Transcripting.Restore " + quote(Ks::ToIString(edited.toString())) + L" " +
+           quote(textOf(session->selectionManager()->selectionSet()->selections()));
 }
 
 Ks::IString CommandTranscript::workflow(const Ks::HString& name, const Ks::JSONRef& arguments) {

@@ -29,6 +29,9 @@ void release();
 /// Records a step that isn't a command. Nothing is written if a recorded command causes the step, since its
 /// line repeats it.
 void write(const Ks::IString& line);
+/// The line that restores what is edited in place in the active design, and what is selected there. It has to
+/// follow each line that shows another design: in a replay, the user may have left that in another state.
+Ks::IString stateOfDesign();
 /// Returns the line with which a replay repeats a change that the cloud browser makes, such as "move"; empty
 /// while nothing is recorded. Call this before the change, which may rename or remove what the arguments
 /// name.

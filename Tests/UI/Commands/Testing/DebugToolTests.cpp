@@ -58,9 +58,9 @@ TEST_F(DebugTools, TheWorkspaceIsOfferedOnlyOnRequest) {
     EXPECT_TRUE(isOffered(L"KTestExcMetaCommand"));
     run(L"Commands.Start DashboardModeSwitchCommand");
     run(L"Commands.Start StopTranscriptingCommand");
-    EXPECT_EQ(
-        *Ks::FileUtil::readTextFile(file),
-        "Document.Activate \"Knobs\"\nSelections.Set \"\"\nCommands.Start \"DashboardModeOpenCommand\"\n")
+    EXPECT_EQ(*Ks::FileUtil::readTextFile(file),
+              "Document.Activate \"Knobs\"\nTranscripting.Restore \"\" \"\"\nCommands.Start "
+              "\"DashboardModeOpenCommand\"\n")
         << "the recording must name its design, but not the workspace, which can be missing at the replay";
     run(L"Options.DisplayDebugEnvironment /off");
     EXPECT_EQ(Ku::EnvironmentDefinitionMgr::activeEnvironment()->id(), L"VeltraSolidEnvironment");

@@ -3,7 +3,6 @@
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/DesignExperience.h"
-#include "Platform/Data/Documents/EIPMgr.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -11,7 +10,6 @@
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Sessions/Environment.h"
-#include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 #include "UI/Commands/Support/Resources.h"
@@ -43,6 +41,11 @@ Ks::IString kindOf(Ks::Document* design) {
                          : Ks::IString());
 }
 
+Ks::Document* activeDesign() {
+    const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
+    return session ? session->document() : nullptr;
+}
+
 /// The line that opens a stored design, or goes to its tab. Empty for a design that has no file yet.
 Ks::IString openingLine(const Ks::Document& design) {
     using Ks::Strings::quote;
@@ -53,85 +56,62 @@ Ks::IString openingLine(const Ks::Document& design) {
     return {};
 }
 
-/// The line that brings the active design back in a replay, which may begin with another one. Empty if there
-/// is no active design.
-Ks::IString firstLine() {
-    DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
-    if (!session)
-        return {};
-    const Ks::Document& design = *session->document();
+/// The line that brings the active design back in a replay, which may begin with another one.
+Ks::IString firstLine(Ks::Document& design) {
     if (Ks::IString line = openingLine(design); !line.empty())
         return line;
     // Later lines may go back to the design by its identifier.
     if (!design.isDirty())
         return L"Commands.Start NewDocumentCommand assetType string::" +
                Ks::ToIString(design.activeAsset()->assetType()->identifier()) + L" uuid string::" +
-               Ks::ToIString(to_string(design.identifier())) + kindOf(session->document());
+               Ks::ToIString(to_string(design.identifier())) + kindOf(&design);
     return L"Document.Activate " + Ks::Strings::quote(design.displayName());
 }
 
-void writeSelection(const Ks::IString& selected) {
-    TranscriptMgr::get()->write(L"Selections.Set " + Ks::Strings::quote(selected));
-}
-
-/// Adds the lines that bring back what the user is editing in place and what is selected. Without them, his
-/// next steps would change the assembly, or what is selected when the replay begins.
-void writeContext() {
-    const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
-    if (!session)
-        return;
-    const Ks::ObjectPath edited = Ks::EIPMgr::get()->editedPath(session->document());
-    if (!edited.isEmpty()) {
-        writeSelection(CommandTranscript::textOf({Ks::LogicalSelection::make(edited)}));
-        TranscriptMgr::get()->write(L"Commands.Start EditInPlaceCmd");
-    }
-    writeSelection(CommandTranscript::textOf(SelectionMgr::activeSessionSelectionSet()->selections()));
-}
-
-/// When a design is closed, the program shows another one. The recording names it, since a replay may have
-/// other designs open, and the next steps must not change these.
-class DesignBehindClosedOne : CommandEventSite {
+/// Records how a replay gets to a design that a command has brought to the front, since the user may have
+/// other designs open there, or the same one in another state.
+class DesignInFront : CommandEventSite {
 public:
-    DesignBehindClosedOne() { CommandEventSource::get()->subscribe(this); }
+    DesignInFront() { CommandEventSource::get()->subscribe(this); }
 
 private:
-    static const Ks::Document* active() {
-        const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
-        return session ? session->document() : nullptr;
-    }
-    static bool closes(const CommandEvent& event) {
-        return TranscriptMgr::get()->recording() &&
-               event.commandDefinition()->id() == L"CloseDocumentCommand";
-    }
     void commandBegin(CommandEvent& event) override {
-        if (closes(event))
-            before_ = active();
+        // The others have no lines of their own; the tab to which they lead writes them.
+        if (event.commandDefinition()->scriptable())
+            before_[event.command()] = activeDesign();
     }
     void commandEnd(CommandEvent& event) override {
-        const Ks::Document* const design = active();
-        if (!closes(event) || !design || design == before_)
+        const auto before = before_.extract(event.command());
+        const Ks::Document* const design = activeDesign();
+        if (!TranscriptMgr::get()->recording() || before.empty() || !design || design == before.mapped())
             return;
-        Ks::IString line = openingLine(*design);
-        if (line.empty())
-            line = L"Transcripting.Activate " +
-                   Ks::Strings::quote(CommandTranscript::typed(
-                       static_cast<Ks::Object*>(SessionMgr::get()->activeDocumentSession())));
-        CommandTranscript::write(line);
+        // The line of any other command names the design to which it leads.
+        if (event.commandDefinition()->id() == L"CloseDocumentCommand") {
+            const Ks::IString line = openingLine(*design);
+            CommandTranscript::write(
+                line.empty() ? L"Transcripting.Activate " +
+                                   Ks::Strings::quote(CommandTranscript::typed(
+                                       static_cast<Ks::Object*>(SessionMgr::get()->activeDocumentSession())))
+                             : line);
+        }
+        CommandTranscript::write(CommandTranscript::stateOfDesign());
     }
 
-    /// Only compared, since the design may no longer exist.
-    const Ks::Document* before_ = nullptr;
+    /// The designs that were in front when the running commands began. Only compared, since they may no
+    /// longer exist.
+    std::map<const CommandBase*, const Ks::Document*> before_;
 };
-DesignBehindClosedOne designBehindClosedOne;
+DesignInFront designInFront;
 
 void start(const CommandContext&, Ks::Status& status) {
     Ks::IString path;
     auto* const transcripts = TranscriptMgr::get();
     if (FileDialog::getFilenameForSave(L"Text Command Transcript (*.txt);;Python Transcript (*.py)", path) &&
         (status += transcripts->startRecording(Ks::toPath(path))).isOk()) {
-        if (const Ks::IString line = firstLine(); !line.empty())
-            transcripts->write(line);
-        writeContext();
+        if (Ks::Document* const design = activeDesign()) {
+            transcripts->write(firstLine(*design));
+            transcripts->write(CommandTranscript::stateOfDesign());
+        }
     }
     updateControls();
 }

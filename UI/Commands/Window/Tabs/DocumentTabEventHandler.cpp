@@ -76,6 +76,8 @@ void DocumentTabEventHandler::onActivate() {
         CommandTranscript::write(L"Transcripting.Activate " + Ks::Strings::quote(CommandTranscript::typed(
                                                                   static_cast<Ks::Object*>(session))));
     session->activateDocument();
+    if (Ks::TranscriptMgr::get()->recording())
+        CommandTranscript::write(CommandTranscript::stateOfDesign());
 }
 
 bool DocumentTabEventHandler::onCloseRequested() {

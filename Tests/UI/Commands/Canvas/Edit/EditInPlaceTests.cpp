@@ -398,18 +398,40 @@ TEST_F(EditInPlace, AScriptCanNotChangeTheOuterDesignEither) {
     EXPECT_EQ(root(rig)->instances().size(), 1u);
 }
 
-TEST_F(EditInPlace, ARecordingThatBeginsMeanwhileChangesTheSameComponentInAReplay) {
-    const auto steps = Tests::newFolder() / "steps.txt";
-    startEditing();
-    Ku::ScriptedAnswers::get()->add(ToIString(steps));
-    run("Commands.Start StartTranscriptingCommand");
-    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(nut->lineageId()));
-    run("Commands.Start StopTranscriptingCommand");
-    run("Commands.Start UndoCommand");
-    run("Commands.Start EndEditInPlaceCmd");
-    run("Transcripting.Replay " + steps.string());
-    EXPECT_EQ(root(arm)->instances().size(), 1u);
-    EXPECT_EQ(root(rig)->instances().size(), 1u);
+TEST_F(EditInPlace, ARecordingChangesTheSameDesignWhateverTheUserIsEditingAtTheReplay) {
+    const auto insert = [](const Ks::Document* part) {
+        run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(part->lineageId()));
+    };
+    Ks::Document* const peg = design("Peg");
+    activate(rig);
+    insert(nut);
+    const auto edit = [&](std::size_t component) {
+        Ku::SelectionMgr::activeSessionSelectionSet()->set(
+            {Ks::LogicalSelection::make(Ks::ObjectPath(root(rig)->instances()[component]))});
+        run("Commands.Start EditInPlaceCmd");
+    };
+    for (const bool isInPlace : {false, true}) {
+        const auto steps = Tests::newFolder() / "steps.txt";
+        if (isInPlace)
+            edit(0);
+        Ku::ScriptedAnswers::get()->add(ToIString(steps));
+        run("Commands.Start StartTranscriptingCommand");
+        insert(peg);
+        run("Commands.Start StopTranscriptingCommand");
+        run("Commands.Start UndoCommand");
+        run("Commands.Start EndEditInPlaceCmd");
+        for (const std::size_t edited : {0, 1, 2}) {
+            if (edited < root(rig)->instances().size())
+                edit(edited);
+            activate(peg);
+            run("Transcripting.Replay " + steps.string());
+            EXPECT_EQ(root(rig)->instances().size(), isInPlace ? 2 : 3) << edited;
+            EXPECT_EQ(root(arm)->instances().size(), isInPlace ? 1 : 0) << edited;
+            EXPECT_EQ(root(nut)->instances().size(), 0) << edited;
+            run("Commands.Start UndoCommand");
+            run("Commands.Start EndEditInPlaceCmd");
+        }
+    }
 }
 
 TEST_F(EditInPlace, ARecordingDeletesWhatWasSelectedWhenItBegan) {
@@ -429,6 +451,11 @@ TEST_F(EditInPlace, ARecordingDeletesWhatWasSelectedWhenItBegan) {
     run("Transcripting.Replay " + steps.string());
     ASSERT_EQ(root(rig)->instances().size(), 1u);
     EXPECT_EQ(root(rig)->instances().front(), instance);
+    select(instance);
+    EXPECT_THAT(ToHString(attempt("Transcripting.Replay " + steps.string()).message),
+                testing::HasSubstr("Nothing is selected"))
+        << "only the step that needs the missing object may fail";
+    EXPECT_EQ(root(rig)->instances().size(), 1u);
 }
 
 TEST_F(EditInPlace, WhatIsOnlyHiddenIsNotSavedByItself) {
