@@ -6,6 +6,8 @@
 #include "Platform/Base/StringTable.h"
 
 #include <fcntl.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -161,25 +163,52 @@ void makePrivate(const fs::path& path) {
 
 namespace {
 
-/// Copies the extended attributes, such as the access list and the tags of file managers. Returns false if
-/// the access list can't be copied.
-bool copyAttributes(const fs::path& former, const fs::path& file) {
-    const HString accessList = "system.posix_acl_access";
-    // The new file may have got another list from its folder.
-    ::removexattr(file.c_str(), accessList.c_str());
-    HString names(XATTR_LIST_MAX, '\0'), value(XATTR_SIZE_MAX, '\0');
+constexpr const char* accessListName = "system.posix_acl_access";
+
+std::optional<HString> attribute(const fs::path& file, const char* name) {
+    HString value(XATTR_SIZE_MAX, '\0');
+    const ssize_t size = ::getxattr(file.c_str(), name, value.data(), value.size());
+    return size < 0 ? std::nullopt : std::optional(value.substr(0, std::size_t(size)));
+}
+
+/// Copies the extended attributes, such as the tags of file managers.
+void copyAttributes(const fs::path& former, const fs::path& file) {
+    HString names(XATTR_LIST_MAX, '\0');
     names.resize(std::max<ssize_t>(::listxattr(former.c_str(), names.data(), names.size()), 0));
-    bool hasAccessList = true;
     for (std::size_t at = 0; at < names.size(); at += std::strlen(&names[at]) + 1) {
         const char* const name = &names[at];
         // The system gives the new file its own security attributes.
-        if (HString(name).starts_with("security."))
+        if (HString(name).starts_with("security.") || HString(name) == accessListName)
             continue;
-        const ssize_t size = ::getxattr(former.c_str(), name, value.data(), value.size());
-        if ((size < 0 || ::setxattr(file.c_str(), name, value.data(), size, 0) != 0) && name == accessList)
-            hasAccessList = false;
+        if (const auto value = attribute(former, name))
+            ::setxattr(file.c_str(), name, value->data(), value->size(), 0);
     }
-    return hasAccessList;
+}
+
+/// Changes the access list of a file for a new one that another user or group owns. The former owner and
+/// group keep their access, since the list names them now.
+void nameFormerOwners(HString& accessList, const struct stat& before, const struct stat& now) {
+    using Entry = posix_acl_xattr_entry;
+    constexpr std::size_t start = sizeof(posix_acl_xattr_header);
+    std::vector<Entry> entries((accessList.size() - start) / sizeof(Entry));
+    std::memcpy(entries.data(), &accessList[start], entries.size() * sizeof(Entry));
+    const auto accessOf = [&](int kind) -> __le16& {
+        return std::ranges::find(entries, kind, &Entry::e_tag)->e_perm;
+    };
+    const auto name = [&](int kind, unsigned id, __le16 access) {
+        std::erase_if(entries, [&](const Entry& each) { return each.e_tag == kind && each.e_id == id; });
+        entries.push_back({__le16(kind), access, id});
+    };
+    if (now.st_uid != before.st_uid)
+        name(ACL_USER, before.st_uid, accessOf(ACL_USER_OBJ));
+    if (now.st_gid != before.st_gid) {
+        name(ACL_GROUP, before.st_gid, accessOf(ACL_GROUP_OBJ));
+        accessOf(ACL_GROUP_OBJ) &= accessOf(ACL_OTHER);
+    }
+    // The system expects this order.
+    std::ranges::sort(entries, {}, [](const Entry& each) { return std::pair(each.e_tag, each.e_id); });
+    accessList.resize(start);
+    accessList.append(reinterpret_cast<const char*>(entries.data()), entries.size() * sizeof(Entry));
 }
 
 /// Gives other users the same access to a new file as to the file that it replaces, so that a private file
@@ -190,12 +219,21 @@ void takePermissions(const fs::path& former, const fs::path& file) {
     }, now{};
     if (::stat(former.c_str(), &before) != 0 || ::stat(file.c_str(), &now) != 0 || !(now.st_mode & others))
         return;
+    copyAttributes(former, file);
+    // The user may not be in the group of the former file.
+    if (now.st_gid != before.st_gid && ::chown(file.c_str(), uid_t(-1), before.st_gid) == 0)
+        now.st_gid = before.st_gid;
+    bool isGroupRight = now.st_gid == before.st_gid;
+    // The new file may have got another list from its folder.
+    ::removexattr(file.c_str(), accessListName);
+    if (auto list = attribute(former, accessListName)) {
+        nameFormerOwners(*list, before, now);
+        isGroupRight = ::setxattr(file.c_str(), accessListName, list->data(), list->size(), 0) == 0;
+    }
     mode_t mode = (now.st_mode & S_IRWXU) | (before.st_mode & others);
-    const bool hasAccessList = copyAttributes(former, file);
-    // The user may not be in the group of the former file. His own group then gets no more access than it had
-    // as one of the others. Without the access list, the group's part of the mode says what the list allows.
-    if ((now.st_gid != before.st_gid && ::chown(file.c_str(), uid_t(-1), before.st_gid) != 0) ||
-        !hasAccessList)
+    // The user's own group gets no more access than it had as one of the others. With an access list, this
+    // part of the mode is the most that the list can allow.
+    if (!isGroupRight)
         mode &= ~mode_t(S_IRWXG) | (before.st_mode & S_IRWXO) << 3;
     ::chmod(file.c_str(), mode);
 }

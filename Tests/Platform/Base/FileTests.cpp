@@ -88,6 +88,49 @@ TEST(Files, AReplacedFileStaysWithTheGroupThatMayReadIt) {
     fs::current_path(before);
 }
 
+TEST(Files, AFileThatAColleagueSavesStaysOpenToAllOnItsAccessList) {
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only the administrator can act for several users";
+    constexpr unsigned owner = 12345, saver = 12346, colleague = 12347, stranger = 12348, group = 54321;
+    const fs::path folder = Tests::newFolder(), file = "Lamp.v3d", before = fs::current_path();
+    fs::permissions(folder, fs::perms(0777));
+    // The users may not enter the folders above it.
+    fs::current_path(folder);
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "first").isOk());
+    ASSERT_EQ(::chown(file.c_str(), owner, group), 0);
+    struct Entry {
+        std::uint16_t tag, access;
+        std::uint32_t id = ~0u;
+    };
+    struct List {
+        std::uint32_t version = 2;
+        std::array<Entry, 6> entries{{{1, 6}, {2, 6, saver}, {2, 6, colleague}, {4, 4}, {16, 6}, {32, 0}}};
+    } const list;
+    if (::setxattr(file.c_str(), "system.posix_acl_access", &list, sizeof list, 0) != 0)
+        GTEST_SKIP() << "this disk has no access lists";
+    const auto as = [](unsigned user, unsigned itsGroup, const auto& act) {
+        EXPECT_EQ(::setegid(itsGroup), 0);
+        EXPECT_EQ(::seteuid(user), 0);
+        const bool done = act();
+        EXPECT_EQ(::seteuid(0), 0);
+        EXPECT_EQ(::setegid(0), 0);
+        return done;
+    };
+    const auto may = [&](unsigned user, unsigned itsGroup, std::ios::openmode mode) {
+        return as(user, itsGroup, [&] { return std::fstream(file, mode).is_open(); });
+    };
+    for (const unsigned each : {saver, owner, colleague}) {
+        SCOPED_TRACE(each);
+        EXPECT_TRUE(as(each, each, [&] { return Ks::FileUtil::writeFile(file, "second").isOk(); }));
+        for (const unsigned user : {owner, saver, colleague})
+            EXPECT_TRUE(may(user, user, std::ios::in | std::ios::out)) << user;
+        EXPECT_TRUE(may(stranger, group, std::ios::in));
+        EXPECT_FALSE(may(stranger, group, std::ios::in | std::ios::out));
+        EXPECT_FALSE(may(stranger, each, std::ios::in));
+    }
+    fs::current_path(before);
+}
+
 TEST(Files, ADeviceOrPipeIsNeverReplacedByAFile) {
     const fs::path pipe = Tests::newFolder() / "pipe";
     ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
