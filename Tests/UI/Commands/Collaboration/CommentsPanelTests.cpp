@@ -579,6 +579,21 @@ TEST_F(CommentsPanel, ACommentLeadsToTheComponentsThatItsAuthorSaw) {
     }
 }
 
+TEST_F(CommentsPanel, ACommentDoesNotSeemOlderOnceTheUserInsertsAComponent) {
+    Document* const frame = design("Frame", {bracket});
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    post(*page, "Too thin");
+    page->see("article .body", "Too thin");
+    Document* const pin = design("Pin");
+    activate(frame);
+    query<Comp::ComponentAssetAdapter>(frame->activeAsset()->adapter())->insert(pin, root(frame), {});
+    page->see("article .view");
+    page->click("article .view");
+    page->see("article[aria-current]");
+    page->expect("texts('.hint button')", "");
+}
+
 TEST_F(CommentsPanel, APointOnAComponentStaysMarkedWhenTheComponentIsUpdated) {
     Document* const frame = design("Frame", {bracket});
     bracket->close();
