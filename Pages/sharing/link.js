@@ -14,6 +14,8 @@ const refusals = {
     SHARING_DISABLED: "You cannot share this item because sharing has been disabled by team administrator.",
 };
 
+const reason = (message) => text(refusals[message] ?? "%s", message);
+
 const noPassword = "The link has no password until you set one.";
 
 /** The link as the service has returned it; undefined before the first answer. */
@@ -30,6 +32,7 @@ function show() {
     details.hidden = !shared.checked;
     address.value = link?.url ?? "";
     download.checked = Boolean(link?.downloadEnabled);
+    put(obstacle, link?.obstacle && `${text("Visitors can't download this file now.")} ${reason(link.obstacle)}`);
     // If the user has just switched the password on but not entered it yet, the field stays open after other changes.
     const lacksPassword = shared.checked && protect.checked && !link.passwordProtected;
     protect.checked = lacksPassword || Boolean(link?.passwordProtected);
@@ -62,7 +65,7 @@ async function send(workflow, payload, success) {
         put(news, link.shared && success);
     } catch ({ message }) {
         isDone = false;
-        put(failure, text(refusals[message] ?? "%s", message));
+        put(failure, reason(message));
     }
     // Before the last answer, this would undo what the user has changed meanwhile.
     if (!--pending) show();
@@ -103,6 +106,7 @@ const protect = checkBox("protect", onProtect);
 const address = make("input", { className: "grow", name: "address", readOnly: true, "aria-label": text("Share"), onfocus: () => address.select() });
 const password = make("input", { className: "grow", type: "password", required: true, maxLength: 200, "aria-label": text("Password") });
 const passwordForm = make("form", { className: "bar", onsubmit: setPassword }, password, make("button", {}, text("Set Password")));
+const obstacle = make("p", { className: "warning" });
 const details = make(
     "fieldset",
     {},
@@ -110,6 +114,7 @@ const details = make(
     make("p", { className: "caption" }, text("The link works on this computer only, and while the application is running.")),
     make("h2", {}, text("Privacy Settings")),
     make("label", {}, download, text("Allow item to be downloaded")),
+    obstacle,
     make("label", {}, protect, text("Require a password to access the link")),
     passwordForm,
 );

@@ -22,6 +22,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <set>
 
 namespace Ks::PublicLinks {
 
@@ -518,6 +519,29 @@ void refuseReferences(Response& response, const std::map<HString, Item>& all) {
     refuseAsGone(response, reasons);
 }
 
+/// Lists the components that are missing, with the reasons.
+IString missingIn(const Item& item, std::set<HString>& seen) {
+    IString list;
+    for (const Reference& reference : service().references(item.tipVersionId())) {
+        if (reference.kind == "DERIVED" || !seen.insert(reference.toItemId).second)
+            continue;
+        if (const DesignState state = DesignStates::inService(reference.toItemId); state.isMissing())
+            list += L" " + ToIString(reference.name) + L": " + state.reason();
+        else if (const auto component = service().item(reference.toItemId))
+            list += missingIn(*component, seen);
+    }
+    return list;
+}
+
+/// Says why visitors can't download a file although its link allows that. Only the owner of the link learns
+/// this. Empty if they can.
+IString obstacleOf(const Item& item) {
+    std::set seen{item.id};
+    std::map<HString, Item> shown;
+    const IString missing = Strings::trimmed(missingIn(item, seen));
+    return !missing.empty() || addReferences(item, shown) ? missing : L"ERROR_NO_FULLACCESS";
+}
+
 /// Settings that are missing in the request stay unchanged.
 Status save(PublicLink& link, const JSONNode& wanted) {
     if (Site::get().addressOf(link).empty())
@@ -528,7 +552,8 @@ Status save(PublicLink& link, const JSONNode& wanted) {
     return service().savePublicLink(link, wanted["password"].asHString());
 }
 
-/// Answers with the file's link after the change: {"shared", "url", "downloadEnabled", "passwordProtected"}.
+/// Answers with the file's link after the change: {"shared", "url", "downloadEnabled", "passwordProtected",
+/// "obstacle"}.
 void manage(const Request& request, Response& response) {
     if (const Status status = service().answer("shares"); status.isError())
         return refuse(response, 503, "UNAVAILABLE", status.toString());
@@ -570,6 +595,7 @@ void manage(const Request& request, Response& response) {
         json["url"] = Site::get().addressOf(*link);
         json["downloadEnabled"] = link->downloadEnabled;
         json["passwordProtected"] = link->passwordProtected;
+        json["obstacle"] = link->downloadEnabled ? obstacleOf(*item) : IString();
     }
     response.set_content(json.stringify(), "application/json");
 }

@@ -477,7 +477,7 @@ TEST_F(Sharing, TheDialogMakesProtectsAndEndsALink) {
     EXPECT_TRUE(wasShown);
 }
 
-TEST_F(Sharing, ALinkCanBeEndedThoughAComponentIsMissing) {
+TEST_F(Sharing, ALinkWhoseDesignLacksAComponentSaysSoAndCanBeEnded) {
     ScriptedAnswers::get()->automated(false);
     Document* const frame = design("Frame", {bracket});
     const HString url = ask("createPublicLink", frame, "{}")["url"].asHString();
@@ -486,6 +486,9 @@ TEST_F(Sharing, ALinkCanBeEndedThoughAComponentIsMissing) {
     QTimer::singleShot(0, [&] {
         const Tests::PageDriver page(WebBrowser::all().back());
         page.expect("find('[name=shared]').checked", "true");
+        page.see("fieldset .warning", "file now. Bracket <b>: It is in the trash.");
+        page.click("[name=download]");
+        page.expect("texts('fieldset .warning')", "");
         page.click("[name=shared]");
         page.expect("all('fieldset').length", "0");
         page.click("footer button", "Close");
