@@ -262,7 +262,7 @@ fs::path linkedFile(const json& link, const fs::path& design, const fs::path& re
     if (fromHere.empty())
         return saved;
     std::error_code ignored;
-    const auto isSaved = [&](const fs::path& file) { return fs::equivalent(file, saved, ignored); };
+    const auto isSame = [&](const fs::path& a, const fs::path& b) { return fs::equivalent(a, b, ignored); };
     const auto isRight = [&](const fs::path& file) {
         return fs::is_regular_file(file, ignored) &&
                DesignFile::readLineage(ToIString(file)) == textOf(link, "lineageId");
@@ -271,7 +271,8 @@ fs::path linkedFile(const json& link, const fs::path& design, const fs::path& re
     // From a linked folder, ".." leads elsewhere than the text of the path says. There may be a copy of the
     // right design.
     const fs::path behindLinks = (real.parent_path() / fromHere).lexically_normal();
-    if (behindLinks != file && !isSaved(file) && (isSaved(behindLinks) || isRight(behindLinks)))
+    if (behindLinks != file && !isSame(file, saved) && !isSame(file, behindLinks) &&
+        (isSame(behindLinks, saved) || isRight(behindLinks)))
         return behindLinks;
     return fs::is_regular_file(file, ignored) ? file : saved;
 }

@@ -344,6 +344,7 @@ TEST(Links, LeadToThePartsOfACopyAlsoAfterASaveThroughASymbolicLink) {
     fs::create_directory_symlink("rigs/new", folder / "real/current");
     fs::create_symlink(folder / "real/rigs/new/rig.v3d", folder / "home/rig.v3d");
     fs::create_symlink("rigs/new/rig.v3d", folder / "real/rig.v3d");
+    fs::create_directory_symlink(folder, folder / "again");
     Design part, whole;
     Status status;
     ASSERT_TRUE(part.document->saveAs(ToIString(folder / "real/pin.v3d"), status));
@@ -360,6 +361,9 @@ TEST(Links, LeadToThePartsOfACopyAlsoAfterASaveThroughASymbolicLink) {
                  fs::copy_options::recursive | fs::copy_options::copy_symlinks);
         const auto links = LinkMgr::readLinksFromDisk(ToIString(folder / "copy/rigs/new/rig.v3d"));
         EXPECT_EQ(toPath(links.at(0)->toPath()), folder / "copy/pin.v3d") << name;
+        // If the whole copy lies behind a link, its files keep the paths that the user knows.
+        const auto known = LinkMgr::readLinksFromDisk(ToIString(folder / "again/copy/rigs/new/rig.v3d"));
+        EXPECT_EQ(toPath(known.at(0)->toPath()), folder / "again/copy/pin.v3d") << name;
         fs::remove_all(folder / "copy");
     }
 }
