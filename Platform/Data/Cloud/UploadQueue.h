@@ -98,8 +98,9 @@ private:
         std::chrono::steady_clock::time_point due;
         /// Whether a reason for holding uploads back may have ended since this one began.
         bool isReleased = false;
-        /// Whether the user was asked to save the refused design elsewhere, and has not done so.
-        bool isOffered = false;
+        /// The newest entry when the user was asked to save this refused design elsewhere, if he has not done
+        /// so.
+        HString offeredAfter;
         /// Whether it is held back because of one of its components.
         bool awaitsComponent = false;
         /// The progress of an import while it is being converted or unpacked, otherwise null.
@@ -178,7 +179,8 @@ private:
     Status upload(const Entry& entry, const QueueItem& item);
     /// Returns an error if an assembly has to wait, since the changes to one of its components were refused.
     /// A version never changes. So its links can only lead to where the user saves these changes if that
-    /// happens first.
+    /// happens first. An assembly that was saved after the refusal doesn't wait, since the user was told that
+    /// it lacks the changes.
     Status awaitComponents(const QueueItem& assembly) const;
     /// Called when an entry has left the queue.
     void releaseAssemblies();

@@ -467,8 +467,9 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
 
 Status UploadQueue::awaitComponents(const QueueItem& assembly) const {
     const auto shown = assembly.arguments["properties"]["shown"].children();
-    const auto isUndecided = [](const Entry& save) {
-        return save.state() == State::asking || (save.state() == State::failed && save.isOffered);
+    const auto isUndecided = [&](const Entry& save) {
+        return save.state() == State::asking ||
+               (save.state() == State::failed && save.offeredAfter >= assembly.id);
     };
     Found awaited;
     std::unique_lock lock(mutex_);
@@ -727,7 +728,7 @@ bool UploadQueue::settle(const Found& entry, State state) {
         if (state == State::asking && nextQuestion() != entry)
             return false;
         enter(entry, State::failed);
-        entry->isOffered = state == State::asking;
+        entry->offeredAfter = state == State::asking ? (*entries_.rbegin())->id() : HString();
         item = entry->item;
         savedOffline = all<ByLineage>(item.lineageUrn).back()->item.arguments["savedOffline"].asBool();
     }

@@ -1432,6 +1432,27 @@ INSTANTIATE_TEST_SUITE_P(Uploads, Accepted,
                          testing::Values(Decision::saveAs, Decision::openAndSaveAs,
                                          Decision::restartAndSaveAs, Decision::openAndDiscard));
 
+TEST_F(SavedElsewhere, AnAssemblyThatTheUserSavesAfterTheRefusalDoesNotWait) {
+    Document* const pin = design("Pin");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    const HString rig = ToHString(design("Rig", {pin})->lineageId());
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(pin);
+    run("Dashboard.SaveCmd Changed");
+    closeAll();
+    run("Store.Colleague role Pin reader");
+    Ku::ScriptedAnswers::get()->add(L"Open");
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return shown() && shown()->displayName() == L"Pin"; });
+    addBody(open(rig), L"Rail", 1);
+    // A script may not leave out changes of components. A user is told, and may.
+    Ku::ScriptedAnswers::get()->automated(false);
+    run("Dashboard.SaveCmd Changed");
+    Ku::ScriptedAnswers::get()->automated(true);
+    Tests::waitUntil([&] { return service.item(rig)->tipVersion == 2; });
+}
+
 TEST_F(SavedElsewhere, EachSaveOfAnAssemblyShowsThatOfItsComponentThere) {
     Document* const pin = design("Pin");
     Document* const rig = design("Rig", {pin});
