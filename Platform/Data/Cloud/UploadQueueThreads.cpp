@@ -37,6 +37,7 @@
 
 #include <fstream>
 #include <future>
+#include <set>
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -481,12 +482,16 @@ Status UploadQueue::awaitComponents(const QueueItem& assembly) const {
     lock.unlock();
     // A refused save leaves the queue when it is known which version it has become, so this is asked last.
     const auto moved = movedDesigns();
-    lock.lock();
+    std::set<HString> copies;
     for (const JSONRef& component : shown) {
         const auto copy = moved.find(component.asHString());
-        const auto saves = all<ByLineage>(copy == moved.end() ? HString() : copy->second.file.lineageUrn);
-        if (copy != moved.end() && !saves.empty() &&
-            (saves.front()->state() != State::failed || isUndecided(*saves.front())))
+        if (copy != moved.end() && !LocalService::get()->version(copy->second.versionUrn()))
+            copies.insert(copy->second.file.lineageUrn);
+    }
+    lock.lock();
+    for (const HString& copy : copies) {
+        const auto saves = all<ByLineage>(copy);
+        if (!saves.empty() && (saves.front()->state() != State::failed || isUndecided(*saves.front())))
             awaited = saves.front();
     }
     if (!awaited)

@@ -1453,6 +1453,35 @@ TEST_F(SavedElsewhere, AnAssemblyThatTheUserSavesAfterTheRefusalDoesNotWait) {
     Tests::waitUntil([&] { return service.item(rig)->tipVersion == 2; });
 }
 
+TEST_F(SavedElsewhere, AnAssemblyDoesNotWaitForLaterChangesToItsComponent) {
+    Document* const pin = design("Pin");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    Document* const rig = design("Rig", {pin});
+    const HString rigId = ToHString(rig->lineageId());
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(rig);
+    run("Dashboard.SaveCmd Changed");
+    closeAll();
+    run("Store.Colleague role Pin reader");
+    run("Store.Colleague reserve Rig");
+    Ku::ScriptedAnswers::get()->add(L"Save As");
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return names(home).size() == 2; });
+    const HString copy = item("Pin", home).id;
+    EXPECT_TRUE(service.renameItem(copy, "Moved").isOk());
+    run("KuCommands.WorkOffline 1");
+    addBody(open(copy), L"Rib", 3);
+    run("Dashboard.SaveCmd Later");
+    run("Store.Colleague reserve Moved");
+    run("KuCommands.WorkOffline 0");
+    run("Store.Colleague release Rig");
+    Tests::waitUntil([&] { return service.item(rigId)->tipVersion == 2; });
+    ASSERT_EQ(service.references(Store::versionId(rigId, 2)).size(), 1u);
+    EXPECT_EQ(service.references(Store::versionId(rigId, 2)).front().toItemId, copy);
+}
+
 TEST_F(SavedElsewhere, EachSaveOfAnAssemblyShowsThatOfItsComponentThere) {
     Document* const pin = design("Pin");
     Document* const rig = design("Rig", {pin});
