@@ -420,7 +420,7 @@ bool UploadQueue::wasCancelled(const HString& id, const HString& lineageUrn) con
 }
 
 void UploadQueue::left(const Entry& entry, bool isListed, const IString& reason) {
-    releaseAssemblies();
+    releaseAssemblies(entry.lineage());
     const auto& job = entry.job;
     if (job->description().exists("waitReason"))
         UploadNews::waitsNoLonger(entry.item);

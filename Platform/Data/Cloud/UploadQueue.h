@@ -101,8 +101,8 @@ private:
         /// The newest entry when the user was asked to save this refused design elsewhere, if he has not done
         /// so.
         HString offeredAfter;
-        /// Whether it is held back because of one of its components.
-        bool awaitsComponent = false;
+        /// The lineage of the component for which this assembly waits.
+        HString awaits;
         /// The progress of an import while it is being converted or unpacked, otherwise null.
         Progress* progress = nullptr;
         /// Whether the last attempt has failed because of this computer's disk, and not of the service. Only
@@ -181,9 +181,9 @@ private:
     /// A version never changes. So its links can only lead to where the user saves these changes if that
     /// happens first. An assembly that was saved after the refusal doesn't wait, since the user was told that
     /// it lacks the changes.
-    Status awaitComponents(const QueueItem& assembly) const;
-    /// Called when an entry has left the queue.
-    void releaseAssemblies();
+    Status awaitComponents(const QueueItem& assembly);
+    /// Called when an entry of this design has left the queue, or has failed for good.
+    void releaseAssemblies(const HString& component);
     void addMilestone(const QueueItem& item, const HString& versionId, const HString& name) const;
     Status import(Entry& entry, const QueueItem& item);
     void finished(const Entry& entry, const QueueItem& item, const HString& versionUrn);

@@ -466,7 +466,7 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
     return {};
 }
 
-Status UploadQueue::awaitComponents(const QueueItem& assembly) const {
+Status UploadQueue::awaitComponents(const QueueItem& assembly) {
     const auto shown = assembly.arguments["properties"]["shown"].children();
     const auto isUndecided = [&](const Entry& save) {
         return save.state() == State::asking ||
@@ -494,6 +494,8 @@ Status UploadQueue::awaitComponents(const QueueItem& assembly) const {
         if (!saves.empty() && (saves.front()->state() != State::failed || isUndecided(*saves.front())))
             awaited = saves.front();
     }
+    if (const Found waiting = find(assembly.id))
+        waiting->awaits = awaited ? awaited->lineage() : HString();
     if (!awaited)
         return {};
     const IString reason = StringTable::getLocalizedString(
@@ -503,11 +505,13 @@ Status UploadQueue::awaitComponents(const QueueItem& assembly) const {
     return StatusCode::makeError((boost::wformat(reason) % awaited->item.name).str(), "COMPONENT");
 }
 
-void UploadQueue::releaseAssemblies() {
+void UploadQueue::releaseAssemblies(const HString& component) {
     std::lock_guard lock(mutex_);
     for (const Found& entry : entries_) {
+        if (entry->awaits != component)
+            continue;
         entry->isReleased = true;
-        if (entry->state() == State::heldBack && entry->awaitsComponent) {
+        if (entry->state() == State::heldBack) {
             enter(entry, State::waiting);
             changed_.notify_all();
         }
@@ -554,7 +558,7 @@ void UploadQueue::finished(const Entry& entry, const QueueItem& item, const HStr
         arrivals_.push_back(item.localPath);
     }
     changed_.notify_all();
-    releaseAssemblies();
+    releaseAssemblies(entry.lineage());
     // This save contains the changes of earlier ones that were cancelled while it was waiting.
     if (isSavedDesign(item))
         forgetCancelledSaves(item.lineageUrn, item.id);
@@ -613,7 +617,6 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
         entry = find(item.id);
         if (!entry)
             return;
-        entry->awaitsComponent = status.matchingError("COMPONENT");
         // If the design was released after the service had refused the upload, it is tried again at once.
         enter(entry, entry->isReleased ? State::waiting : State::heldBack);
     }
@@ -745,7 +748,7 @@ bool UploadQueue::settle(const Found& entry, State state) {
     if (state == State::asking)
         offerSaveAs(item, savedOffline);
     else
-        releaseAssemblies();
+        releaseAssemblies(entry->lineage());
     return true;
 }
 
