@@ -37,6 +37,9 @@ struct LastSave {
 /// The key of a cached design that was saved elsewhere because its project has refused it. Has the ids of the
 /// refused saves, which the design contains.
 constexpr const char* movedSaves = "movedSaves";
+/// The key of such a design that was refused there before it had arrived, and was saved elsewhere again. Has
+/// the ids of the saves that were refused first, with the numbers of their versions.
+constexpr const char* movedAgain = "movedAgain";
 /// The key of such a design that has its former lineage.
 constexpr const char* movedFrom = "movedFrom";
 

@@ -96,11 +96,22 @@ bool isRefusedSave(const HString& component, const HString& save) {
 /// version of the design shows these.
 bool showsChangesElsewhere(const QueueItem& save) {
     const JSONRef shown = save.arguments["properties"]["shown"];
+    const auto isAny = [references = QueuedFiles::references(save)](const auto& condition) {
+        return std::ranges::any_of(references, condition, &Store::Reference::toItemId);
+    };
+    // Asked in this order, since the user can save the changes elsewhere and they can arrive in between.
+    if (isAny(
+            [&](const HString& component) { return isRefusedSave(component, shown[component].asHString()); }))
+        return true;
+    const auto moved = movedDesigns();
+    if (isAny([&](const HString& component) {
+            const auto design = moved.find(shown[component].asHString());
+            return design != moved.end() &&
+                   CloudFileStore::get()->isLineageQueued(design->second.file.lineageUrn);
+        }))
+        return true;
     const auto designs = designsWithChanges(shown);
-    return std::ranges::any_of(QueuedFiles::references(save), [&](const Store::Reference& component) {
-        return designs.contains(component.toItemId) ||
-               isRefusedSave(component.toItemId, shown[component.toItemId].asHString());
-    });
+    return isAny([&](const HString& component) { return designs.contains(component); });
 }
 
 }  // namespace

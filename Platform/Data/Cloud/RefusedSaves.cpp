@@ -43,6 +43,8 @@ std::map<HString, MovedDesign> movedDesigns() {
         int number = 0;
         for (const JSONRef& save : file.openArguments[movedSaves].children())
             moved[save.asHString()] = {file, ++number};
+        for (const JSONRef& save : file.openArguments[movedAgain].children())
+            moved[save.name()] = {file, save.asInt()};
     }
     return moved;
 }

@@ -49,6 +49,7 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
     }
 }
 
+using Ks::CloudService::movedAgain;
 using Ks::CloudService::movedFrom;
 using Ks::CloudService::movedSaves;
 /// The key of a cached design that was saved elsewhere without the user's changes to some components, since
@@ -269,10 +270,18 @@ void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
             if (file.openArguments[movedFrom].asHString() == former)
                 store->change(file.localPath, [](auto& copy) { copy.openArguments.remove(movedFrom); });
         }
+        const auto left = store->fileByPath(Ks::toPath(before.path()));
         store->change(Ks::toPath(document->path()), [&](auto& copy) {
             copy.openArguments[movedFrom] = former;
             for (const auto& save : refused)
                 copy.openArguments[movedSaves].push_back(save.id);
+            if (!left || left->isReady())
+                return;
+            for (const Ks::JSONRef& save : left->openArguments[movedAgain].children())
+                copy.openArguments[movedAgain][save.name()] = save.asInt();
+            int number = 0;
+            for (const Ks::JSONRef& save : left->openArguments[movedSaves].children())
+                copy.openArguments[movedAgain][save.asHString()] = ++number;
         });
     }
     noteSavedWithout(*document, unsavableComponents(document));

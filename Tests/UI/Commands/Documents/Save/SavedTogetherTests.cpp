@@ -1482,6 +1482,41 @@ TEST_F(SavedElsewhere, AnAssemblyDoesNotWaitForLaterChangesToItsComponent) {
     EXPECT_EQ(service.references(Store::versionId(rigId, 2)).front().toItemId, copy);
 }
 
+TEST_F(SavedElsewhere, AnAssemblyFollowsAComponentThatWasRefusedInTwoPlaces) {
+    Document* const pin = design("Pin");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    Document* const rig = design("Rig", {pin});
+    const HString rigId = ToHString(rig->lineageId());
+    Store::Project third;
+    EXPECT_TRUE(service.createProject(other.hubId, "Third", third).isOk());
+    const Store::Member editor{service.currentUserId(), Store::Role::editor};
+    EXPECT_TRUE(service.setMember(third.id, editor).isOk());
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(rig);
+    run("Dashboard.SaveCmd Changed");
+    closeAll();
+    run("Store.Colleague role Pin reader");
+    run("Store.Colleague reserve Rig");
+    Ku::ScriptedAnswers::get()->add(L"Open");
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return shown() && shown()->displayName() == L"Pin"; });
+    run("Dashboard.ActivateProject Third");
+    run("KuCommands.WorkOffline 1");
+    saveAs(shown(), L"Pin");
+    closeAll();
+    run("Store.DeleteProject Third");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    Ku::ScriptedAnswers::get()->add(L"Save As");
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return names(home).size() == 2; });
+    run("Store.Colleague release Rig");
+    Tests::waitUntil([&] { return service.item(rigId)->tipVersion == 2; });
+    ASSERT_EQ(service.references(Store::versionId(rigId, 2)).size(), 1u);
+    EXPECT_EQ(service.references(Store::versionId(rigId, 2)).front().toItemId, item("Pin", home).id);
+}
+
 TEST_F(SavedElsewhere, EachSaveOfAnAssemblyShowsThatOfItsComponentThere) {
     Document* const pin = design("Pin");
     Document* const rig = design("Rig", {pin});
