@@ -1507,6 +1507,16 @@ TEST_F(Versions, OpeningAnOutdatedDesignShowsTheNewestVersionUnlessItHasChanges)
         ASSERT_EQ(ToHString(shown()->url()), urn(newest));
         EXPECT_FALSE(shown()->isReadOnlyOnDisk());
     }
+    run("Document.PartNumber Mine");
+    run("Commands.Start UndoCommand");
+    run("Store.Colleague save Bracket");
+    open(lineage);
+    run("Commands.Start RedoCommand");
+    ASSERT_EQ(run("Document.PartNumber"), "Mine");
+    run("Commands.Start UndoCommand");
+    open(urn(++newest));
+    ASSERT_EQ(ToHString(shown()->url()), urn(newest));
+
     Document* const changed = shown();
     online(false);
     addBody(changed, L"Tower", 8);

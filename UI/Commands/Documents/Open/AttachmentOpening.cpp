@@ -24,6 +24,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "UI/Client/Commands/UndoRedoCommands.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandDefinition.h"
@@ -311,8 +312,9 @@ Ks::Document* openRecoveryCopy(AttachmentOpening& opening, bool visible) {
 }
 
 /// If the design is open in an older version, as a component or in a tab without unsaved changes, replaces it
-/// by the newest. Otherwise the older version would be shown. Returns false, with an error, when the newest
-/// version can't be opened.
+/// by the newest. Otherwise the older version would be shown. Changes that the user has undone keep the tab
+/// too, since Redo can bring them back, unless he asks for the newest version itself. Returns false, with an
+/// error, when that can't be opened.
 bool renewOpenDesign(const AttachmentOpening& opening, const Ks::CloudService::CloudFile& file) {
     Ks::Document* const open = Ks::DocumentMgr::get()->document(file.localPath);
     if (!open || open->url() == Ks::ToIString(file.versionUrn) || !opening.file ||
@@ -322,7 +324,9 @@ bool renewOpenDesign(const AttachmentOpening& opening, const Ks::CloudService::C
         return Ks::EarlierVersions::openForReference(file.versionUrn, opening.status);
     DocumentSession* const tab = SessionMgr::documentSession(open);
     if (!tab || CloudFileStore::get()->isOffline() || !Ks::EarlierVersions::isOutdated(*open) ||
-        !Ks::UnsavedWork(open).changed.empty())
+        !Ks::UnsavedWork(open).changed.empty() ||
+        (!Ks::LinkUtility::isVersionURI(opening.uri) &&
+         !UndoRedoCmdDef::steps(SessionMgr::assetSession(open->activeAsset()), false).empty()))
         return true;
     CommandContext context(CommandContext::programCode);
     context.addArgument(CommandContext::documentSessionArgumentName(), tab);
