@@ -12,6 +12,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
@@ -169,6 +170,21 @@ void restoreContent(const CloudFile& cached) {
         appLog(LogType::warning, L"A missing file can't be stored again: " + status.toString());
 }
 
+/// The folder has an extension, as those of all cached files that aren't working copies.
+fs::path lastVersionOf(const fs::path& cached) {
+    return cached.parent_path() / "last.v" / ("content" + cached.extension().string());
+}
+
+/// Returns the version that the record of a cached file names, if `keepLastVersion` has kept it.
+std::optional<CloudFile> lastVersionOf(const CloudFile& cached) {
+    CloudFile version = cached;
+    version.localPath = lastVersionOf(cached.localPath);
+    HString content;
+    const bool isKept = cached.isWorkingCopy() && cached.isReady() &&
+                        Store::hashFile(version.localPath, content).isOk() && content == cached.content;
+    return isKept ? std::optional(version) : std::nullopt;
+}
+
 constexpr const wchar_t* noticeId = L"LostVersions";
 
 void tell(const std::set<IString>& names) {
@@ -315,6 +331,8 @@ void offerFilesOfFormerAccounts(const HString& user) {
             offer(file, save.uploadPath);
         }
         for (const CloudFile& cached : cache.files()) {
+            if (const auto last = lastVersionOf(cached))
+                offer(*last, last->localPath);
             if (!(cached.isWorkingCopy() && waiting.contains(cached.lineageUrn)) &&
                 (isLost(cached) || !cached.isReady() || fs::exists(unsentMark(cached.localPath))))
                 offer(cached, cached.localPath);
@@ -519,6 +537,20 @@ static void recordLostReferences(FileCache& cache, const CloudFile& waiting) {
         });
 }
 
+void keepLastVersion(const fs::path& content, const fs::path& cached) {
+    const fs::path kept = lastVersionOf(cached);
+    std::error_code ignored;
+    fs::create_directory(kept.parent_path(), ignored);
+    fs::remove(kept, ignored);
+    // Only linked, since the user waits for the save.
+    fs::create_hard_link(content, kept, ignored);
+}
+
+void forgetLastVersion(const fs::path& cached) {
+    std::error_code ignored;
+    fs::remove_all(lastVersionOf(cached).parent_path(), ignored);
+}
+
 void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
     dropCopiesOfStored();
     withdrawNotice();
@@ -527,12 +559,21 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
         return;
     std::vector<CloudFile> lost;
     for (const CloudFile& cached : cache.files()) {
-        if (isLost(cached))
+        const bool lacks = isLost(cached);
+        if (lacks) {
             lost.push_back(cached);
-        else if (cached.isReady())
+            // If the first waiting save has no changes of its own, it brings the same work back.
+            const auto saves = uploads.items(cached.lineageUrn);
+            const auto last = lastVersionOf(cached);
+            if (last && (saves.empty() || hasChanges(saves.front())))
+                lost.push_back(*last);
+        } else if (cached.isReady()) {
             restoreContent(cached);
+        }
         if (cached.isWorkingCopy() && uploads.hasSave(cached.lineageUrn))
             recordLostReferences(cache, cached);
+        else if (!lacks && !neverArrived(cached))
+            forgetLastVersion(cached.localPath);
     }
     const IString loss = ToIString(Store::newId());
     std::set<IString> names;

@@ -21,6 +21,13 @@ class UploadQueue;
 /// their upload stay in the cache. If only the stored file of a version is missing, stores it again.
 void keepLostVersions(FileCache& cache, const UploadQueue& uploads);
 
+/// A save replaces the cached file, and may wait for its upload when an older backup is put back. Then only
+/// this computer has the design's last version, if that stays beside the cached file until the save has
+/// arrived. `content` is the file with this version.
+void keepLastVersion(const std::filesystem::path& content, const std::filesystem::path& cached);
+/// Has to be called when no save of the design is waiting any more.
+void forgetLastVersion(const std::filesystem::path& cached);
+
 /// Called at sign-in, after the folder of the service was replaced by that of another account. Makes recovery
 /// copies of the designs that accounts which the service doesn't know have on this computer, unless these
 /// belong to somebody else. Their own files stay, since their projects may be put back.

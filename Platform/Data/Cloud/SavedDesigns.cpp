@@ -172,6 +172,11 @@ private:
         } else {
             noteContained(*cached);
         }
+        // If earlier saves haven't arrived either, they have already replaced the last version in the file.
+        std::error_code ignored;
+        if (cached->isReady() && !fs::exists(unsentMark(cached->localPath), ignored) &&
+            CloudFileStore::get()->queuedFiles(cached->localPath).empty())
+            keepLastVersion(cached->localPath, cached->localPath);
         std::ofstream(unsentMark(cached->localPath));
     }
 

@@ -13,6 +13,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
@@ -462,6 +463,12 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
         if (arrived)
             followItem(file, *arrived);
     });
+    const auto saves = items(item.localPath);
+    const bool hasLaterSave = !saves.empty() && saves.back().id != item.id;
+    if (std::error_code ignored; hasLaterSave || fs::exists(unsentMark(item.localPath), ignored))
+        keepLastVersion(version.file, item.localPath);
+    else
+        forgetLastVersion(item.localPath);
     finished(entry, item, created.id);
     return {};
 }

@@ -375,7 +375,12 @@ TEST_P(CopiesWaitingForTheirUpload, GoOnAfterABackupWasRestoredAndTellWhatTheyRe
     waitForUploads();
     EXPECT_EQ(open(), isChanged ? "three" : "two");
     EXPECT_EQ(service.item(lineage)->tipVersion, 1 + hasDesign + isOvertaken);
-    EXPECT_TRUE(recoveryCopies().empty());
+    const auto copies = recoveryCopies();
+    ASSERT_EQ(copies.size(), std::size_t(isChanged && !isRecovered));
+    for (const auto& copy : copies) {
+        EXPECT_EQ(noteOf(copy), "two") << "the version between the backup and the waiting save";
+        EXPECT_NE(copy.lineageID, lineage) << "it is older than what the project gets";
+    }
     const auto isTold = [&] {
         return std::ranges::count(Ks::NotificationStore::get()->getNotifications(),
                                   L"saveAsLatest" + Ks::ToIString(lineage), &Ks::NotificationInfo::id) == 1;
@@ -394,6 +399,24 @@ INSTANTIATE_TEST_SUITE_P(
                     LostBase{"WithoutTheDesignAndOvertakenSavedAlong", false, true, false},
                     LostBase{"WithoutTheDesignRecoveredTwice", false, true, true, true}),
     [](const auto& info) { return info.param.name; });
+
+TEST_F(Copies, OfAVersionThatArrivedWhileTheNextSaveWaitedAreOfferedAfterABackup) {
+    save("one");
+    const fs::path backup = backUp();
+    Tests::run(L"Store.Answers slow 1000 upload");
+    save("two");
+    save("three");
+    Tests::waitUntil([&] { return store->numQueuedFiles() == 1; });
+    store->stopUploadThreads();
+    Tests::run(L"Store.Answers good");
+    ASSERT_EQ(service.item(lineage)->tipVersion, 2);
+    putBack(backup);
+    waitForUploads();
+    EXPECT_EQ(open(), "three");
+    ASSERT_EQ(recoveryCopies().size(), 1u);
+    EXPECT_EQ(noteOf(recoveryCopies()[0]), "two");
+    EXPECT_FALSE(fs::exists(cached.parent_path() / "last.v")) << "nothing is waiting any more";
+}
 
 TEST_F(Copies, OfAnEarlierProgramVersionAreNotTakenForLostOnes) {
     const auto forgetContent = [&] {
