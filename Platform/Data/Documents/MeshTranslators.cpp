@@ -162,14 +162,34 @@ private:
     }
 
     /// Whether single precision, which these files have, would deform the solid at its place: by more than a
-    /// millimetre, and so much that it can be seen.
+    /// millimetre, and so much that it can be seen, or by half of its thickness.
     static bool isTooFar(const Triangles& solid) {
-        constexpr double visible = 1e-4;
-        const BBox box = boundsOf(solid.corners);
+        constexpr double visible = 1e-4, flat = 1e-6;
+        const double length = boundsOf(solid.corners).size().length();
         const DrGePoint3d& origin = solid.origin;
         const double farthest = std::max({std::abs(origin.x), std::abs(origin.y), std::abs(origin.z)});
         const double deviation = farthest * std::numeric_limits<float>::epsilon();
-        return deviation > millimetre && deviation > visible * box.size().length();
+        if (deviation > millimetre && deviation > visible * length)
+            return true;
+        const double thickness = deviation > 0 ? thicknessOf(solid) : 0;
+        return thickness > flat * length && deviation > thickness / 2;
+    }
+
+    /// The thickness of a sheet, whatever its direction; about a third of the diameter of a ball. A plane
+    /// surface has none.
+    static double thicknessOf(const Triangles& solid) {
+        double area = 0, volume = 0;
+        const auto fromFirst = [&solid](std::size_t corner) {
+            const auto &at = solid.corners[corner], &first = solid.corners[0];
+            return DrGeVector3d{double(at[0]) - first[0], double(at[1]) - first[1], double(at[2]) - first[2]};
+        };
+        for (std::size_t i = 0; i + 2 < solid.corners.size(); i += 3) {
+            const DrGeVector3d a = fromFirst(i),
+                               normal = (fromFirst(i + 1) - a).crossProduct(fromFirst(i + 2) - a);
+            area += normal.length() / 2;
+            volume += a.dotProduct(normal) / 6;
+        }
+        return area > 0 ? 2 * std::abs(volume) / area : 0;
     }
 };
 

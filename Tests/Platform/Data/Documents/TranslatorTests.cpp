@@ -78,6 +78,35 @@ TEST_P(Translators, RefuseDamagedFilesAndLeaveNoDocument) {
 INSTANTIATE_TEST_SUITE_P(Formats, Translators, testing::ValuesIn(Tests::meshFormats()),
                          [](const auto& info) { return info.param.substr(1); });
 
+TEST(Translators, RefuseAnStlFileInWhichAPartWouldLoseItsShape) {
+    constexpr double fiveKilometres = 5e5;
+    const DrGeMatrix3d there = DrGeMatrix3d::translation({fiveKilometres, 0, 0}),
+                       slanted = there * DrGeMatrix3d::rotation(0.6, {1, 1, 1}, {});
+    const struct {
+        DrGePoint3d size;
+        DrGeMatrix3d place;
+        bool isRefused;
+    } parts[] = {{{10, 10, 0.02}, {}, false},
+                 {{10, 10, 0.02}, there, true},
+                 {{10, 10, 0.02}, slanted, true},
+                 {{10, 10, 5}, there, false}};
+    for (const auto& [size, place, isRefused] : parts) {
+        Status status;
+        Document* design =
+            DocumentMgr::get()->create(AssetTypeMgr::get()->assetType(veltraAssetType), status);
+        const auto* adapter = query<Comp::ComponentAssetAdapter>(design->activeAsset()->adapter());
+        auto* part = adapter->newComponent(L"Part");
+        design->activeAsset()->create<Geometry::Body>(part, L"Block")->mesh(Shapes::box({0, 0, 0}, size));
+        adapter->insert(part, adapter->rootComponent(), place);
+        const auto file = Tests::newFolder() / "Part.stl";
+        EXPECT_EQ(TranslatorFileRecognizer()
+                      .translator(ToIString(file))
+                      ->save(design->activeAsset(), ToIString(file), status),
+                  !isRefused)
+            << size.z;
+    }
+}
+
 TEST(Translators, KeepNamesColorsAndFarPlaces) {
     // Both blocks have the same name, by which other programs would join them.
     const DrGePoint3d far{5e7, -3e7, 0};
