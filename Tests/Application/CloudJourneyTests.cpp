@@ -112,11 +112,15 @@ TEST_F(CloudJourney, a_reservation_is_still_known_after_a_restart_offline) {
     EXPECT_THAT(again.errors, HasSubstr("Robin Berg is editing it."));
 }
 
-TEST_F(CloudJourney, a_script_is_told_which_changes_of_others_its_offline_save_lacks) {
+TEST_F(CloudJourney, a_script_is_told_what_others_have_done_before_its_offline_saves_arrive) {
     run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bolt", "KuCommands.WorkOffline 1",
          "AssetMgt.MarkDirty", "Dashboard.SaveCmd Second", "Store.Colleague save Bolt"});
-    const auto online = Tests::execute({"KuCommands.WorkOffline 0"}, data);
-    EXPECT_THAT(online.errors, HasSubstr("that you changed while offline: Bolt"));
+    EXPECT_THAT(Tests::execute({"KuCommands.WorkOffline 0"}, data).errors,
+                HasSubstr("that you changed while offline: Bolt"));
+    run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Nut", "KuCommands.WorkOffline 1",
+         "AssetMgt.MarkDirty", "Dashboard.SaveCmd Second", "Store.Colleague trash Nut"});
+    EXPECT_THAT(Tests::execute({"KuCommands.WorkOffline 0"}, data).errors,
+                HasSubstr("Nut: This design was deleted from its project"));
 }
 
 TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) {

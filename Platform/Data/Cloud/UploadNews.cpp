@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/UploadNews.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
@@ -52,7 +53,13 @@ void tellAboutOrder(const QueueItem& item, const wchar_t* kind, const IString& t
     notice.heading = Strings::sanitizeName(item.name);
     notice.message = Strings::sanitizeName(text);
     notice.presentation = NotificationInfo::stickyToast;
-    Application::get()->tasks()->add([notice] { NotificationStore::get()->createNotification(notice); });
+    Application::get()->tasks()->add([notice, kind] {
+        // A script shows no notices. At its end it names the saves that are still waiting.
+        if (!CommandLineMgr::get()->actionInCommandLine("execute"))
+            NotificationStore::get()->createNotification(notice);
+        else if (kind != waiting)
+            CloudFileStore::fireErrorMessage(notice.heading + L": " + notice.message);
+    });
 }
 
 /// Removes the notice that the user's changes are the latest when a colleague has saved newer ones.
