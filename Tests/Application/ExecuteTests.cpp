@@ -168,6 +168,7 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Dashboard.SaveCmd First \"my lamp\nDocument.Close\""}, "line breaks"},
     {{"Configurations.Add \"Long\nShort\""}, "line breaks"},
     {{"Document.Rename \"Long\nShort\""}, "line breaks"},
+    {{"Document.NewComponentInPlace \"Long\nShort\""}, "line breaks"},
     {{"Test.Answer typo/lamp", "Document.SaveAs"}, "There is no folder"},
     {{"Dashboard.ActivateProject Workshop", "Store.DeleteProject Workshop /archive",
       "Dashboard.ActivateProject \"My First Project\"", "Dashboard.SaveCmd First Lamp",

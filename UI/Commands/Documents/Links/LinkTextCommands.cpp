@@ -174,6 +174,8 @@ Result newComponent(Document& design, const Parameters& parameters) {
     const IString name = Ks::Strings::trimmed(parameters[0]);
     if (name.empty())
         return {1, L"The component needs a name."};
+    if (Ks::CloudBrowser::SystemForbiddenChars::check(name))
+        return {1, L"A name can't contain line breaks or control characters. Choose another name."};
     Document& edited = editedIn(design);
     const IString& folder = parameters[1].empty() ? edited.parentFolderUrn() : parameters[1];
     return documentResult(Ks::LinkedDesigns::createInPlace(edited, name, folder));
