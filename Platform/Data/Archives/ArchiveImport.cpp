@@ -296,40 +296,51 @@ Status ArchiveImport::take(const Path& design) {
                  "them. To bring them along, open it, use Export Archive, and upload the archive: ");
 }
 
-/// All versions of one design become versions of one item.
+/// All versions of one design become versions of one item. If the archive has several files of one version,
+/// since that is shown with different components, only the first is stored: links say which they show.
 void ArchiveImport::assignLineages(const HString& rootLineage) {
     const bool isNewItem = !LocalService::get()->item(rootLineage);
-    std::map<HString, std::pair<HString, int>> items;
+    std::map<HString, std::pair<HString, std::vector<HString>>> items;
     if (isNewItem)
-        items[root().lineage] = {rootLineage, 0};
+        items[root().lineage].first = rootLineage;
     for (const int id : uploadOrder_) {
         V3zNode& node = *map_.find(id);
         const V3zNode* const design = map_.find(node.configuredDesign);
         const HString key = design ? design->lineage + "/" + node.row : node.lineage;
-        auto& [lineage, versions] = items.try_emplace(key, Store::newLineageId(), 0).first->second;
+        auto& [lineage, versions] =
+            items.try_emplace(key, Store::newLineageId(), std::vector<HString>()).first->second;
+        auto own = std::ranges::find(versions, node.about);
+        if (own == versions.end())
+            own = versions.insert(own, node.about);
         node.newLineage = lineage;
-        node.newVersion = ++versions;
-    }
-    // Each version of a configured design creates a version of each member that its table has.
-    std::map<int, std::set<HString>> rows;
-    for (auto& [id, node] : map_.nodes) {
-        const V3zNode* const design = map_.find(node.configuredDesign);
-        if (!design)
-            continue;
-        node.newVersion = design->newVersion;
-        for (const int other : uploadOrder_) {
-            const V3zNode& earlier = map_.nodes.at(other);
-            if (earlier.newLineage != design->newLineage || earlier.newVersion >= design->newVersion)
-                continue;
-            if (!rows.contains(other))
-                rows[other] = rowsOf(earlier);
-            node.newVersion -= !rows[other].contains(node.row);
-        }
+        node.newVersion = int(own - versions.begin()) + 1;
     }
     // Only the root itself becomes a version of an existing item. The version's number isn't known yet.
     if (!isNewItem) {
         root().newLineage = rootLineage;
         root().newVersion = 0;
+    }
+    std::map<int, std::set<HString>> rows;
+    const std::vector<const V3zNode*> stored = designs();
+    for (auto& [id, node] : map_.nodes) {
+        int& newest = newest_[node.newLineage];
+        const V3zNode* const design = map_.find(node.configuredDesign);
+        if (!design) {
+            newest = std::max(newest, node.newVersion);
+            continue;
+        }
+        // Each version of a configured design creates a version of each member that its table has.
+        newest = 0;
+        for (const V3zNode* const each : stored) {
+            if (each->newLineage != design->newLineage)
+                continue;
+            const bool isOwn = each->newVersion == design->newVersion;
+            if (!isOwn && !rows.contains(each->id))
+                rows[each->id] = rowsOf(*each);
+            newest += isOwn || rows[each->id].contains(node.row);
+            if (isOwn)
+                node.newVersion = newest;
+        }
     }
 }
 
@@ -407,30 +418,32 @@ void ArchiveImport::repairLinks(const V3zNode& host, bool asFiles, const std::ma
         }
         const HString version =
             target->newVersion ? Store::versionId(target->newLineage, target->newVersion) : "";
-        // Each version of a configured design creates one of each configuration, also of those of which the
-        // archive has no file.
-        const V3zNode* const design = map_.find(target->configuredDesign);
-        const V3zNode& stored = design ? *design : *target;
-        const auto isNewer = [&](const V3zNode& other) {
-            return other.newLineage == stored.newLineage && other.newVersion > stored.newVersion;
-        };
         link->keepCopies(copies);
-        updater.updateLinkInfoOnDisk(
-            host.localPath, {.name = link->name(),
-                             .path = asFiles ? ToIString(target->localPath) : L"",
-                             .lineageUrn = ToIString(target->newLineage),
-                             .versionUrn = ToIString(version),
-                             .displayName = ToIString(target->friendlyName),
-                             .keptVersions = link->keptVersions(),
-                             .unpins = EarlierVersions::isPinned(*link) &&
-                                       std::ranges::none_of(map_.nodes | std::views::values, isNewer)});
+        const auto isEarlier = [this](const HString& urn) {
+            const auto newest = newest_.find(Store::lineageOf(urn));
+            return newest != newest_.end() && Store::isVersionId(urn) &&
+                   Store::numberOfVersion(urn) < newest->second;
+        };
+        const bool showsEarlier = isEarlier(version) || std::ranges::any_of(link->keptVersions(), isEarlier);
+        updater.updateLinkInfoOnDisk(host.localPath,
+                                     {.name = link->name(),
+                                      .path = asFiles ? ToIString(target->localPath) : L"",
+                                      .lineageUrn = ToIString(target->newLineage),
+                                      .versionUrn = ToIString(version),
+                                      .displayName = ToIString(target->friendlyName),
+                                      .keptVersions = link->keptVersions(),
+                                      .unpins = EarlierVersions::isPinned(*link) && !showsEarlier});
     }
 }
 
 std::vector<const V3zNode*> ArchiveImport::designs() const {
     std::vector<const V3zNode*> found;
+    const V3zNode& last = map_.nodes.at(map_.rootId);
+    std::set<std::tuple<HString, int, HString>> versions{{last.newLineage, last.newVersion, last.about}};
     for (const int id : uploadOrder_) {
-        if (const V3zNode& node = map_.nodes.at(id); !node.configuredDesign)
+        const V3zNode& node = map_.nodes.at(id);
+        if (!node.configuredDesign &&
+            (&node == &last || versions.emplace(node.newLineage, node.newVersion, node.about).second))
             found.push_back(&node);
     }
     return found;
@@ -472,6 +485,8 @@ Store::NewVersion ArchiveImport::versionOf(const V3zNode& design) const {
                                                              : "XREF",
              .name = ToHString(link->attributeValue(LinkUtility::DocDisplayNameAttribute))});
     }
+    if (design.newVersion == newest_.at(design.newLineage))
+        EarlierVersions::showNewest(version, newest_);
     const Path picture = Path(design.localPath).replace_extension("png");
     if (const HString preview = DesignFile::readPreview(ToIString(design.localPath));
         !preview.empty() && FileUtil::writeFile(picture, preview).isOk())

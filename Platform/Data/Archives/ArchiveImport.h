@@ -73,6 +73,8 @@ private:
     Path folder_;
     V3zNodeMap map_;
     std::deque<int> uploadOrder_;
+    /// The numbers of the last versions that the items get, by their new lineages. Empty for files.
+    std::map<HString, int> newest_;
     std::set<IString> missing_;
 };
 

@@ -84,6 +84,7 @@ public:
         root.addPart(V3z::designDescription, std::move(description));
         bool hasConfiguredDesign = false;
         for (auto& [id, node] : map_.nodes) {
+            fixComponents(node);
             makeReadyForOthers(node);
             if (status_.isError())
                 return status_;
@@ -102,6 +103,58 @@ public:
     }
 
 private:
+    /// Returns a design, followed by its components at all levels that have no chosen version.
+    std::vector<const V3zNode*> followedFrom(int id) const {
+        std::vector<const V3zNode*> designs{&map_.nodes.at(id)};
+        std::set<int> seen{id};
+        for (std::size_t next = 0; next < designs.size(); ++next) {
+            for (const auto& [target, relationship] : designs[next]->relationships) {
+                if (relationship.type == "XREF" && !relationship.isChosen && seen.insert(target).second)
+                    designs.push_back(&map_.nodes.at(target));
+            }
+        }
+        return designs;
+    }
+
+    /// Whether the archive also has a later version of the design. Each version of a configured design has
+    /// all its configurations.
+    bool hasLater(const V3zNode& node) const {
+        const V3zNode& stored = node.configuredDesign ? map_.nodes.at(node.configuredDesign) : node;
+        return newest_.at(stored.lineage) > stored.version;
+    }
+
+    /// In a project, designs follow the newest versions of their components. If the archive has later ones
+    /// than a design shows, the links are fixed that must not follow these: the ones of the exported design,
+    /// those of earlier versions, and those for which the user has chosen a version.
+    void fixComponents(V3zNode& node) {
+        if (node.contentType == "v2d" || !DocumentMgr::get()->documentType(node.contentType))
+            return;
+        // If other designs show this version with other components, these say with which.
+        const bool isFixed =
+            (node.id == map_.rootId || EarlierVersions::isEarlier(node.about)) && places_.at(node.about) == 1;
+        std::map<HString, std::vector<HString>> shown;
+        for (const auto& [target, relationship] : node.relationships) {
+            if (relationship.type != "XREF" || !(relationship.isChosen || isFixed))
+                continue;
+            const auto designs = followedFrom(target);
+            if (std::ranges::any_of(designs, [this](const V3zNode* each) { return hasLater(*each); }))
+                std::ranges::transform(designs, std::back_inserter(shown[relationship.role]),
+                                       [](const V3zNode* each) { return each->about; });
+        }
+        Status damaged;  // `makeReadyForOthers` reports this
+        const StrongRef<Document> design =
+            shown.empty() ? nullptr : DesignFile::read(ToIString(node.localPath), damaged);
+        if (!design)
+            return;
+        for (const auto& [name, versions] : shown) {
+            if (const auto link = design->linkMgr()->linkInfo(ToIString(name)))
+                EarlierVersions::pin(*link, versions.front(), versions);
+        }
+        const TemporaryFile& fixed = files_.emplace_back(node.contentType);
+        if (DesignFile::write(*design, ToIString(fixed.path()), status_))
+            node.localPath = fixed.path();
+    }
+
     /// If the file names folders of this computer or has no picture, the archive gets a corrected copy.
     /// Samples and translated files have no picture until they are saved again, so the service's thumbnail is
     /// added. Files of workspaces that aren't installed stay unchanged, since nothing here can read them.
@@ -123,12 +176,31 @@ private:
         status_ += own;
     }
 
-    int idOf(const HString& versionUrn) const {
-        const auto found = ids_.find(versionUrn);
+    /// Returns the key of a version in `ids_`. One that is shown with earlier components has a place for each
+    /// set of them, since an archive that is opened without a project needs a file for each.
+    static HString placeOf(const HString& versionUrn, const Store::Composition& composition) {
+        if (composition.isNewest())
+            return versionUrn;
+        auto components = EarlierVersions::followedFrom(versionUrn, composition);
+        components.erase(components.begin());
+        if (std::ranges::none_of(components,
+                                 [](const HString& each) { return EarlierVersions::isEarlier(each); }))
+            return versionUrn;
+        std::ranges::sort(components);
+        HString place = versionUrn;
+        for (const HString& component : components)
+            place += " " + component;
+        return place;
+    }
+
+    /// Returns 0 if the design has yet to be added.
+    int idOf(const HString& place) const {
+        const auto found = ids_.find(place);
         return found == ids_.end() ? 0 : found->second;
     }
 
-    V3zNode& add(const HString& lineage, int version, const HString& name, const HString& extension) {
+    V3zNode& add(const HString& place, const HString& lineage, int version, const HString& name,
+                 const HString& extension) {
         const int id = int(map_.nodes.size()) + 1;
         static const QRegularExpression harmful(R"([\x00-\x1f/\\:*?"<>|]|^\.)");
         const HString stem = toQString(name).left(60).replace(harmful, "_").toStdString();
@@ -136,7 +208,9 @@ private:
         for (int number = 2; !fileNames_.insert(toQString(fileName).toLower()).second; ++number)
             fileName = stem + " (" + std::to_string(number) + ")." + extension;
         const HString about = Store::versionId(lineage, version);
-        ids_[about] = id;
+        ids_[place] = id;
+        ++places_[about];
+        newest_[lineage] = std::max(newest_[lineage], version);
         return map_.nodes[id] = {.id = id,
                                  .downloadAs = fileName,
                                  .displayName = name + "." + extension,
@@ -174,7 +248,9 @@ private:
                             : isStored             ? Store::numberOfVersion(ToHString(document.url()))
                             : item                 ? item->tipVersion + 1
                                                    : 1;
-        if (const int id = idOf(Store::versionId(lineage, version)))
+        const auto shown = EarlierVersions::compositionIn(document);
+        const HString place = placeOf(Store::versionId(lineage, version), shown);
+        if (const int id = idOf(place))
             return id;
         const bool isClosed = cached && CloudBrowser::whyClosed(*cached, true).isMissing();
         if (isRoot)
@@ -182,7 +258,7 @@ private:
         else if (isClosed && !keepsAll_ && !changed_.contains(&document))
             return 0;
         const IString& name = cached ? cached->name : document.documentName();
-        V3zNode& node = add(lineage, version, ToHString(name.empty() ? document.displayName() : name),
+        V3zNode& node = add(place, lineage, version, ToHString(name.empty() ? document.displayName() : name),
                             ToHString(document.documentType()->extension().substr(1)));
         if (document.isConfiguredDesign())
             node.subTypes = CloudFileUtility::ConfiguredDesignSubType;
@@ -194,7 +270,7 @@ private:
             node.localPath = files_.emplace_back(node.contentType).path();
             document.saveCopyAs(ToIString(node.localPath), status_);
         }
-        describeStored(node, isRoot, EarlierVersions::compositionIn(document));
+        describeStored(node, isRoot, shown);
         const auto composition = EarlierVersions::compositionOf(ToHString(document.url()));
         for (const auto& [linkName, link] : LinkInfos(document.linkMgr()->allLinkInfos()))
             follow(node, *link, composition);
@@ -208,12 +284,13 @@ private:
         if (!item || !CloudFileUtility::isNativeFile(item->mimeType) || MissingXRefUtil::whyMissing(urn))
             return 0;
         const HString version = exact ? urn : item->tipVersionId();
-        if (const int id = idOf(version))
+        const HString place = placeOf(version, composition);
+        if (const int id = idOf(place))
             return id;
         const fs::path content = contentOf(version);
         if (content.empty())
             return 0;
-        V3zNode& node = add(item->id, Store::numberOfVersion(version), item->name, item->extension);
+        V3zNode& node = add(place, item->id, Store::numberOfVersion(version), item->name, item->extension);
         node.localPath = content;
         if (item->subType == CloudFileUtility::ConfiguredDesignSubType)
             node.subTypes = item->subType;
@@ -292,7 +369,11 @@ private:
                              link.attributeValue(LinkUtility::DocDisplayNameAttribute) + L". " +
                              DesignStates::get()->of(link).reason());
         const char* const workflow = !derived ? "" : id ? V3z::PushPullDerive : V3z::Manyform;
-        host.relationships.insert({id, {ToHString(link.name()), derived ? "DERIVED" : "XREF", workflow}});
+        host.relationships.insert({id,
+                                   {.role = ToHString(link.name()),
+                                    .type = derived ? "DERIVED" : "XREF",
+                                    .workflow = workflow,
+                                    .isChosen = EarlierVersions::isPinned(link)}});
     }
 
     void reduceToActiveRow(V3zNode& node) {
@@ -310,6 +391,10 @@ private:
     const ExportedDistributedDesignFile::Options options_;
     V3zNodeMap map_;
     std::map<HString, int> ids_;
+    /// How many places each version has.
+    std::map<HString, int> places_;
+    /// The latest version of each lineage in the archive.
+    std::map<HString, int> newest_;
     /// The open components with unsaved changes, also in their own components. They are added besides their
     /// stored versions, which configured designs can refer to.
     std::set<const Document*> changed_;

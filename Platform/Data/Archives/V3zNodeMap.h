@@ -33,6 +33,8 @@ struct V3zNode {
         /// The name of the link.
         HString role;
         HString type, workflow;
+        /// Whether the user has chosen the version that the link shows. Only set by an export.
+        bool isChosen = false;
     };
 
     int id = 0;

@@ -575,12 +575,15 @@ bool isShownHere(const HString& versionUrn) {
            std::ranges::any_of(CloudFileStore::get()->queuedSaves(), names);
 }
 
-void showNewest(Store::NewVersion& version) {
+void showNewest(Store::NewVersion& version, const std::map<HString, int>& together) {
     const JSONNode properties(version.properties.empty() ? "{}" : version.properties);
     properties.detachChild("shown");
     for (const Store::Reference& reference : version.references) {
-        const auto item = LocalService::get()->item(reference.toItemId);
-        if (item && reference.kind == "XREF" && reference.toVersion)
+        if (reference.kind != "XREF" || !reference.toVersion)
+            continue;
+        if (const auto newest = together.find(reference.toItemId); newest != together.end())
+            properties["shown"][reference.toItemId] = Store::versionId(reference.toItemId, newest->second);
+        else if (const auto item = LocalService::get()->item(reference.toItemId))
             properties["shown"][reference.toItemId] = item->tipVersionId();
     }
     version.properties = properties.stringify();

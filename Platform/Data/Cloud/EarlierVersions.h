@@ -86,8 +86,9 @@ void visitShown(std::vector<ShownDesign> designs,
 /// Returns a stored version, followed by those of its components at all levels that have no chosen version.
 std::vector<HString> followedFrom(const HString& versionUrn, const Store::Composition& composition);
 /// Notes that a new version, which is stored without opening its design, shows the newest components. The
-/// versions that its references name only hold for its own ones, not for those below them.
-void showNewest(Store::NewVersion& version);
+/// versions that its references name only hold for its own ones, not for those below them. `together` has the
+/// numbers of the newest versions of designs that are stored together with it, by their lineages.
+void showNewest(Store::NewVersion& version, const std::map<HString, int>& together = {});
 /// Returns what the components of a version are when it is opened: those with which an earlier version was
 /// saved, and the newest ones for the newest version.
 Store::Composition compositionOf(const HString& versionUrn);

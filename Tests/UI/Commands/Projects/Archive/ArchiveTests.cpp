@@ -71,6 +71,13 @@ protected:
     Document* member(const Document* design, const HString& row) const {
         return open(item(row, Store::configurationFolderId(ToHString(design->lineageId()))).id);
     }
+    /// Returns the names of the bodies that a design shows.
+    static HString shownIn(const Document* design) {
+        HString names;
+        for (const PlacedBody& body : visibleBodies(design->activeAsset()))
+            names += ToHString(body.name) + " ";
+        return names;
+    }
     static HString pictureOf(Document* document) {
         const TemporaryFile picture("png");
         EXPECT_TRUE(document->activeAsset()->adapter()->saveThumbnail(ToIString(picture.path()), false));
@@ -231,17 +238,51 @@ TEST_P(ArchiveImports, AnAssemblyKeepsSeveralVersionsOfAConfigurationAndItsCompo
     save(wheel);
     const HString id = ToHString(design("Cart", {wheel, member(hub, "Third")})->lineageId());
     closeAll();
-    const auto shownIn = [&](const HString& cart) {
-        HString names;
-        for (const PlacedBody& body : visibleBodies(open(cart)->activeAsset()))
-            names += ToHString(body.name) + " ";
-        return names;
-    };
-    const HString before = shownIn(id);
+    const HString before = shownIn(open(id));
     exported(shown());
     closeAll();
     upload({archive});
-    EXPECT_EQ(shownIn(item("Cart", inbox.id).id), before);
+    EXPECT_EQ(shownIn(open(item("Cart", inbox.id).id)), before);
+}
+
+TEST_P(ArchiveImports, AVersionThatIsShownWithOlderAndWithNewerComponentsKeepsBoth) {
+    Document* const bolt = design("Bolt");
+    Document* const axle = design("Axle", {bolt});
+    Document* const frame = design("Frame", {axle});
+    addBody(bolt, L"Nut", 2);
+    save(bolt);
+    addBody(frame, L"Bar", 3);
+    save(frame);
+    Document* const cart = design("Cart", {frame, axle, bolt});
+    for (const Document* const part : {frame, bolt}) {
+        const auto link = cart->linkMgr()->linkTo(part->lineageId());
+        const HString first = Store::versionId(ToHString(part->lineageId()), 1);
+        ASSERT_TRUE(EarlierVersions::show(*cart, *link, first).isOk());
+    }
+    save(cart);
+    const HString whole = shownIn(cart);
+    exported(cart);
+    closeAll();
+    CloudOptionGroup::get()->offlineWorkflowsEnabled(true);
+    run("KuCommands.OpenDocCmd " + archive.string());
+    EXPECT_EQ(shownIn(shown()), whole);
+    closeAll();
+
+    upload({archive});
+    for (const auto& [name, versions, bodies] : {std::tuple("Cart", 1, whole.c_str()),
+                                                 {"Frame", 1, "Block Block Block "},
+                                                 {"Axle", 1, "Block Block Nut "},
+                                                 {"Bolt", 2, "Block Nut "}}) {
+        SCOPED_TRACE(name);
+        const Store::Item copy = item(name, inbox.id);
+        EXPECT_EQ(copy.tipVersion, versions);
+        EXPECT_EQ(shownIn(open(copy.id)), bodies);
+    }
+    Document* const copy = open(item("Cart", inbox.id).id);
+    addBody(copy, L"Roof", 9);
+    save(copy);
+    closeAll();
+    EXPECT_EQ(shownIn(open(Store::versionId(item("Cart", inbox.id).id, 1))), whole);
 }
 
 TEST_P(ArchiveImports, ACircleOfReferencesImports) {
