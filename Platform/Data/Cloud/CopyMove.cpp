@@ -217,6 +217,9 @@ public:
         std::list<DesignVersion> versions;
         placeFormerVersions();
         chooseNames();
+        for (const auto& [item, versions] : successors_)
+            newest_[lineageOfVersion(versions.back().versionUrn)] =
+                numberOfVersion(versions.back().versionUrn);
         // The versions of a design are stored in their order, and the last ones of all designs together.
         std::ranges::stable_sort(copies_, std::greater(),
                                  [this](const Copy& copy) { return laterVersions(copy); });
@@ -433,7 +436,7 @@ private:
         for (const JSONRef& each : own.children())
             properties[each.name()] = each;
         version.properties = properties.stringify();
-        EarlierVersions::showNewest(version);
+        EarlierVersions::showNewest(version, newest_);
         version.file = file;
         if (status.isOk())
             DesignFile::write(*document, ToIString(version.file), status);
@@ -553,6 +556,8 @@ private:
     std::map<HString, std::vector<Successor>> successors_;
     /// For `LinkInfo::keepCopies`.
     std::map<HString, HString> copiesByUrn_;
+    /// The numbers of the last versions that the copies get, by their lineages.
+    std::map<HString, int> newest_;
     std::set<HString> withoutLastSave_;
     std::set<HString> notShown_, usedOriginals_, closedFolders_;
     Status status_;

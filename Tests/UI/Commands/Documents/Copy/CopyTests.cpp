@@ -589,6 +589,9 @@ TEST_F(Copies, ShowAComponentInAllItsVersionsAndNoOriginal) {
         // The copy of the chosen version also shows the components of that time by itself.
         closeAll();
         EXPECT_EQ(shown(open(Store::versionId(item("Pin", copies).id, 1))), "1(1)");
+        closeAll();
+        EXPECT_EQ(shown(open(Store::versionId(item("Rig", copies).id, 1))), expected)
+            << "the history must have the same components";
     }
     EXPECT_TRUE(service.check().isOk());
 }
