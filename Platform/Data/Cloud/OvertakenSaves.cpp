@@ -302,6 +302,16 @@ static bool followsComponent(const LinkInfo& link) {
     return !link.keepsGeometry() && !EarlierVersions::isPinned(link);
 }
 
+/// Returns the newest version of an assembly if that is the save from which the document was made, and the
+/// upload has only led links elsewhere.
+static std::optional<Store::Version> versionWithOtherLinks(const Document& document) {
+    const auto file = CloudFileStore::get()->fileByPath(toPath(document.path()));
+    const bool isIt = file && !document.base().empty() &&
+                      file->openArguments["relinked"][file->versionUrn].asHString() == document.base() &&
+                      file->versionNumber >= EarlierVersions::newestVersion(file->lineageUrn);
+    return isIt ? service().version(file->versionUrn) : std::nullopt;
+}
+
 void followSeparateCopies(Document& opened) {
     const auto waiting = CloudFileStore::get()->queuedFiles(toPath(opened.path()));
     if (waiting.empty())
@@ -323,18 +333,36 @@ void followSeparateCopies(Document& opened) {
         opened.clearChange();
 }
 
+/// Returns the links of an open assembly that lead elsewhere in this version of it, each with the design that
+/// has the changes to its component there.
+static std::vector<std::pair<std::shared_ptr<LinkInfo>, HString>> formerLinks(const Document& open,
+                                                                              const Store::Version& version) {
+    const JSONNode properties(version.properties);
+    const auto designs = designsWithChanges(properties["shown"]);
+    std::vector<std::pair<std::shared_ptr<LinkInfo>, HString>> links;
+    for (const auto& [name, link] : open.linkMgr()->allLinkInfos()) {
+        const auto design = designs.find(ToHString(link->lineageId()));
+        if (design != designs.end() && followsComponent(*link))
+            links.emplace_back(link, design->second.toItemId);
+    }
+    return links;
+}
+
 bool showsVersion(const Document& open, const HString& versionUrn) {
     const auto file = EarlierVersions::openVersion(open);
     const auto version = service().version(versionUrn);
     if (!file || !version || file->versionUrn != versionUrn)
         return false;
-    if (!open.replacesOtherWork())
-        return true;
-    const JSONNode properties(version->properties);
-    const auto copies = designsWithChanges(properties["shown"]);
-    return std::ranges::none_of(open.linkMgr()->allLinkInfos(), [&](const auto& link) {
-        return followsComponent(*link.second) && copies.contains(ToHString(link.second->lineageId()));
-    });
+    return !open.replacesOtherWork() || formerLinks(open, *version).empty();
+}
+
+bool lacksOnlyLinks(const Document& open) {
+    const auto version = versionWithOtherLinks(open);
+    return version && std::ranges::all_of(formerLinks(open, *version), [](const auto& former) {
+               const Document* const component = former.first->toDocument();
+               return component &&
+                      Store::lineageOf(EarlierVersions::separateCopyOf(*component)) == former.second;
+           });
 }
 
 bool isArriving(const HString& versionUrn, const std::vector<QueueItem>& saves) {

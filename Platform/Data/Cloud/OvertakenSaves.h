@@ -67,6 +67,9 @@ void followSeparateCopies(Document& opened);
 /// The version of an assembly may differ in the links that the upload has led to separate copies. Then the
 /// assembly must show these copies already.
 bool showsVersion(const Document& open, const HString& versionUrn);
+/// Whether an open assembly lacks nothing of its newest version but the links that the upload has led to
+/// separate copies. The next save leads them there again, so it takes the place of no other work.
+bool lacksOnlyLinks(const Document& open);
 /// Whether the version is one of these saves in the queue. Shortly before its end, an upload has already
 /// brought the version, but the open document doesn't know its number yet.
 bool isArriving(const HString& versionUrn, const std::vector<QueueItem>& saves);

@@ -153,6 +153,9 @@ private:
         Document& document = *event.document();
         changed_ = nullptr;  // undo has perhaps made a design unchanged before
         formerBase_ = document.base();
+        // Otherwise this would count as Save As Latest, which passes versions of others.
+        if (!document.isCloudTipVersion() && lacksOnlyLinks(document))
+            EarlierVersions::followedSeparateCopies(document);
         if (!document.newRootPartNumber().empty())
             PartNumbers::set(document, document.newRootPartNumber());
         else if (document.isCloud() && PartNumbers::of(document).empty())

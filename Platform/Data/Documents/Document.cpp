@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/BestMatch.h"
 #include "Platform/Data/Documents/ChangesOfUser.h"
 #include "Platform/Data/Documents/Components.h"
@@ -81,7 +82,8 @@ bool Document::replacesOtherWork() const {
 }
 
 bool Document::isOvertaken() const {
-    return isCloud() ? !isCloudTipVersion() || CloudService::isRenewedByFile(ToHString(lineageId()))
+    return isCloud() ? (!isCloudTipVersion() && !CloudService::lacksOnlyLinks(*this)) ||
+                           CloudService::isRenewedByFile(ToHString(lineageId()))
                      : onDisk_ && replacesOtherWork();
 }
 

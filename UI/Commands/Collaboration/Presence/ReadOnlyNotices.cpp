@@ -262,7 +262,7 @@ private:
         // False during Edit in Place, since another notice tells which components are out of date. Also false
         // offline, since the newer version can't be downloaded.
         const bool isOvertaken = document && !isInPlace && !CloudFileStore::get()->isOffline() &&
-                                 Ks::EarlierVersions::isOutdated(*document);
+                                 Ks::EarlierVersions::isOutdated(*document) && document->isOvertaken();
         if (document)
             notice.message = whatOthersDo(document, state, isOvertaken);
         // The banner above the canvas is about the outer design.

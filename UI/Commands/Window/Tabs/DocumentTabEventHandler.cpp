@@ -62,7 +62,7 @@ void DocumentTabEventHandler::updateDocIdentifier() {
 
 bool DocumentTabEventHandler::documentIsReadOnly() const {
     return document_ && SessionMgr::documentSession(document_.get()) &&
-           (document_->isReadOnlyOnDisk() || !document_->isCloudTipVersion() ||
+           (document_->isReadOnlyOnDisk() || (!document_->isCloudTipVersion() && document_->isOvertaken()) ||
             document_->isReadOnly(Ks::ROType::locked) || document_->isReadOnly(Ks::ROType::markedReadOnly));
 }
 

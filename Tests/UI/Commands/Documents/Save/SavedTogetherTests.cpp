@@ -757,13 +757,18 @@ TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedCompo
     run("KuCommands.WorkOffline 0");
     waitForUploads();
     expectCopy();
-    // The newest version refers to the copy, which the open assembly doesn't.
-    Tests::waitUntil([&] { return top->isOvertaken(); });
+    // The newest version refers to the copy, which the open assembly doesn't. But nobody else has saved it.
+    Tests::waitUntil([&] { return EarlierVersions::isOutdated(*top); });
+    activate(top);
+    EXPECT_THAT(told(), testing::Not(testing::HasSubstr("newer changes to <b>Top")));
     addBody(top, L"Rod", 2);
-    run("Test.Answer \"Save As Latest\"");
     run("Dashboard.SaveCmd Saved");
     waitForUploads();
     expectCopy();
+    // This is asked about although the assembly lacks links, too.
+    Tests::waitUntil([&] { return EarlierVersions::isOutdated(*top); });
+    run("Store.Colleague save Top");
+    Tests::waitUntil([&] { return top->isOvertaken(); });
 }
 
 TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColleagueHasConverted) {
@@ -772,7 +777,7 @@ TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColle
     run("Store.Colleague convert Pin");
     run("KuCommands.WorkOffline 0");
     waitForUploads();
-    Tests::waitUntil([&] { return top->isOvertaken(); });
+    Tests::waitUntil([&] { return EarlierVersions::isOutdated(*top); });
     // A comment belongs to this version.
     EXPECT_EQ(EarlierVersions::openVersion(*top)->versionUrn, service.item(topId)->tipVersionId());
     activate(top);
@@ -791,7 +796,7 @@ TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColle
     for (const auto& [name, link] : top->linkMgr()->allLinkInfos())
         links += ToHString(link->toDocument()->lineageId()) == copy;
     EXPECT_EQ(links, 1);
-    EXPECT_FALSE(top->isOvertaken());
+    EXPECT_FALSE(EarlierVersions::isOutdated(*top));
     // The colleague's design can still be inserted beside the copy.
     Document* const hers = open(pinId);
     EXPECT_EQ(top->linkMgr()->addLink(hers)->toDocument(), hers);
@@ -862,7 +867,7 @@ TEST_F(SavedTogether, UpdateReferencesKeepsWhatTheUserChangesWhileItDownloadsOth
     run("Store.Colleague convert Rig");
     run("KuCommands.WorkOffline 0");
     waitForUploads();
-    Tests::waitUntil([&] { return top->isOvertaken(); });
+    Tests::waitUntil([&] { return EarlierVersions::isOutdated(*top); });
     for (Document* const component : {pin, rig})
         component->close();
     activate(top);
