@@ -312,25 +312,35 @@ static std::optional<Store::Version> versionWithOtherLinks(const Document& docum
     return isIt ? service().version(file->versionUrn) : std::nullopt;
 }
 
-void followSeparateCopies(Document& opened) {
+bool followSeparateCopies(Document& opened) {
     const auto waiting = CloudFileStore::get()->queuedFiles(toPath(opened.path()));
-    if (waiting.empty())
-        return;
+    const auto arrived = waiting.empty() ? versionWithOtherLinks(opened) : std::nullopt;
+    if (waiting.empty() && !arrived)
+        return false;
+    const JSONNode properties(arrived ? JSONNode(arrived->properties)
+                                      : JSONNode(waiting.back().arguments["properties"]));
     const bool hadChanges = opened.isDirty();
-    const auto copies = separateCopies(waiting.back().arguments["properties"]["shown"]);
+    bool isLed = false;
+    const auto copies = separateCopies(properties["shown"]);
     for (const auto& [name, link] : LinkInfos(opened.linkMgr()->allLinkInfos())) {
         const auto copy = copies.find(ToHString(link->lineageId()));
-        if (copy == copies.end() || !followsComponent(*link))
+        // A component that was recovered with the assembly has later changes.
+        const bool isRecovered = link->toDocument() && link->toDocument()->isRecoveredFile();
+        if (copy == copies.end() || !followsComponent(*link) || isRecovered)
             continue;
+        isLed = true;
         const IString lineage = ToIString(copy->second.id);
         link->lineageId(lineage);
         link->lineageUrn(lineage);
         link->attributeValue(LinkUtility::DocDisplayNameAttribute, ToIString(copy->second.name));
         opened.linkMgr()->updateLinkName(link, lineage);
+        if (link->toDocument())
+            link->resolveToDocument(nullptr);
     }
     // The user has changed nothing.
     if (!hadChanges)
         opened.clearChange();
+    return isLed;
 }
 
 /// Returns the links of an open assembly that lead elsewhere in this version of it, each with the design that

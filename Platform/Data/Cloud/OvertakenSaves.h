@@ -60,9 +60,11 @@ QueueItem asSeparateCopy(QueueItem save);
 /// if it still has one of the original. Writes it to `file`. If that fails, the version keeps its content
 /// unchanged, so that the user's changes are not lost.
 void makeOwnDesign(Store::NewVersion& version, const HString& original, const std::filesystem::path& file);
-/// Called when an assembly is opened whose save still waits. If a colleague has converted a component, and
-/// the user's changes to it have already arrived as a separate copy, the assembly shows this copy.
-void followSeparateCopies(Document& opened);
+/// Called when an assembly is opened whose save still waits, or recovered as it was before the upload of its
+/// last save has led links elsewhere. If a colleague has converted a component, and the user's changes to it
+/// have already arrived as a separate copy, the assembly shows this copy. Returns whether links were changed,
+/// which have to be resolved then.
+bool followSeparateCopies(Document& opened);
 /// Whether an open design shows this version, although its URL may still name the one before its last upload.
 /// The version of an assembly may differ in the links that the upload has led to separate copies. Then the
 /// assembly must show these copies already.

@@ -8,6 +8,8 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LostVersions.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -71,6 +73,15 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
     syncCloudDocProperties(document, copy);
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
         link->fromPath(original);
+    if (CloudService::followSeparateCopies(*document)) {
+        // A component that can't be opened is shown as a missing reference.
+        Status ignored;
+        document->linkMgr()->resolve(ignored);
+        if (CloudService::lacksOnlyLinks(*document))
+            EarlierVersions::followedSeparateCopies(*document);
+        AssetEvent event(document->activeAsset(), Event::after);
+        AssetEventSource::get()->fireAssetRefAdded(event);
+    }
     Ku::Commands::Utils::MovedComponents::follow(*document);
     const bool hasBase = isStored(document, copy);
     if (hasBase && copy.isOnlyViewed)

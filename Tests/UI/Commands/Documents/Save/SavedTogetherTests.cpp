@@ -771,6 +771,28 @@ TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedCompo
     Tests::waitUntil([&] { return top->isOvertaken(); });
 }
 
+TEST_F(SavedTogether, ARecoveredAssemblyShowsTheSeparateCopyThatItsComponentHasBecomeSinceTheCrash) {
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    run("Store.Colleague convert Pin");
+    addBody(top, L"Rail", 1);
+    auto* const recovery = AutoSaveController::get();
+    EXPECT_TRUE(recovery->backUpAll());
+    recovery->remoteTermination(true);
+    closeAll();
+    recovery->remoteTermination(false);
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    // The recovered assembly was made from the user's last save, so there is nothing newer to ask about.
+    run("AutoSave.RecoveryByName Top");
+    run("Dashboard.SaveCmd Recovered");
+    waitForUploads();
+    const auto components = references(service.item(topId)->tipVersionId());
+    EXPECT_THAT(components, testing::Contains(item("Pin (2)", home).id));
+    EXPECT_THAT(components, testing::Not(testing::Contains(pinId)));
+    EXPECT_EQ(service.item(topId)->tipVersion, 3);
+}
+
 TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColleagueHasConverted) {
     run("KuCommands.WorkOffline 1");
     changeInPlace(pin);
