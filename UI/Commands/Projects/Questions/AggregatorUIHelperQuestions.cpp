@@ -12,6 +12,7 @@
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
+#include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -23,6 +24,7 @@
 #include "UI/Commands/Documents/Open/OtherTeams.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveRefusals.h"
+#include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Projects/Questions/AggregatorUIHelper.h"
 #include "UI/Commands/Projects/Questions/CloudTasks.h"
 #include "UI/Commands/Projects/Questions/QTManyformRecomputeConfirmation.h"
@@ -155,6 +157,13 @@ Ks::IString whyNotUploaded(const Ks::WIPFileMetaData& design) {
                                  sanitizeName(design.name()), sanitizeName(design.projectName()), closed);
 }
 
+/// Whether the design and its components have no changes that the user hasn't saved.
+bool hasOnlySavedWork(Ks::Document& design) {
+    return std::ranges::all_of(Ks::UnsavedWork(&design).changed, [](const Ks::Document* each) {
+        return Ks::CloudService::hasOnlySavedWork(*each);
+    });
+}
+
 /// Lets the user save the design in another place, or else opens it. Returns whether it was saved.
 bool saveElsewhere(const Ks::WIPFileMetaData& design) {
     Ks::Status status;
@@ -178,9 +187,7 @@ bool saveElsewhere(const Ks::WIPFileMetaData& design) {
     context.addArgument("DocumentPtr", documentPtrText(document.get()));
     context.argumentTranscriptSupport("DocumentPtr", false);
     // What the user hasn't saved yet stays unsaved in the open design.
-    if (!std::ranges::all_of(Ks::UnsavedWork(document.get()).changed, [](const Ks::Document* each) {
-            return Ks::CloudService::hasOnlySavedWork(*each);
-        }))
+    if (!hasOnlySavedWork(*document))
         context.addArgument("keepsChanges", 1);
     const Ks::IString former = document->path();
     CommandMgr::getActiveCommandManager(-1)->executeCommand(L"CyclonSaveAsCommand", context);
@@ -193,6 +200,21 @@ bool saveElsewhere(const Ks::WIPFileMetaData& design) {
     if (!isSaved)
         openLocally(design.designFilePath());
     return isSaved;
+}
+
+/// An assembly that is already open showed a component again as it is in the project, after the user's
+/// changes to it were saved elsewhere. Makes it show these, as if it was opened now, unless there are unsaved
+/// changes.
+void showMovedComponents(const Ks::IString& path) {
+    const Ks::StrongRef<Ks::Document> assembly = Ks::DocumentMgr::get()->document(path);
+    if (!assembly || !hasOnlySavedWork(*assembly))
+        return;
+    Utils::MovedComponents::follow(*assembly);
+    // A component that can't be opened is shown as a missing reference.
+    Ks::Status ignored;
+    assembly->linkMgr()->resolve(ignored);
+    Ks::AssetEvent event(assembly->activeAsset(), Ks::Event::after);
+    Ks::AssetEventSource::get()->fireAssetRefAdded(event);
 }
 
 }  // namespace
@@ -348,6 +370,7 @@ bool AggregatorUIHelper::showUploadPermissionDeniedDialog(const Ks::WIPFileMetaD
     // The file stays in the upload queue until the design is saved elsewhere, since it may be the only copy.
     if (answer == saveAs)
         return saveElsewhere(design);
+    showMovedComponents(design.designFilePath());
     openLocally(design.designFilePath());
     return false;
 }

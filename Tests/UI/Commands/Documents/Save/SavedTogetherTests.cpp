@@ -1404,6 +1404,27 @@ TEST_P(ArrivingLater, AnAssemblyRefersToAComponentThatWasSavedElsewhere) {
 
 INSTANTIATE_TEST_SUITE_P(Uploads, ArrivingLater, testing::Bool());
 
+TEST_F(SavedElsewhere, AnAssemblyThatIsOpenKeepsTheChangesToAComponentThatWasSavedElsewhere) {
+    Document* const pin = design("Pin");
+    Document* const rig = design("Rig", {pin});
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(rig);
+    run("Dashboard.SaveCmd Changed");
+    run("Store.Colleague role Pin reader");
+    for (const wchar_t* const answer : {L"Save As", L"Open"})
+        Ku::ScriptedAnswers::get()->add(answer);
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    // The next save of the assembly refers to what it shows.
+    Tests::waitUntil([&] {
+        const Document* const part = root(rig)->instances().front()->linkInfo()->toDocument();
+        return names(home).size() == 1 && part && ToHString(part->lineageId()) == item("Pin", home).id &&
+               root(part)->bodies().size() == 2;
+    });
+}
+
 /// How the user decides about the refused changes to a component.
 enum class Decision { saveAs, openAndSaveAs, restartAndSaveAs, openAndDiscard };
 class Accepted : public SavedElsewhere, public testing::WithParamInterface<Decision> {};
