@@ -147,15 +147,21 @@ Status flush(const fs::path& path) {
     return code ? failure(path, code) : Status();
 }
 
+static constexpr fs::perms others = fs::perms::group_all | fs::perms::others_all;
+
 fs::path makePrivateFolder(const fs::path& folder) {
     std::error_code ignored;
+    // Opening an assembly asks for the program's folders several times for each component, so a folder that
+    // is there takes only one call of the system.
+    const fs::file_status present = fs::status(folder, ignored);
+    if (fs::is_directory(present) && (present.permissions() & others) == fs::perms::none)
+        return folder;
     fs::create_directories(folder, ignored);
     makePrivate(folder);
     return folder;
 }
 
 void makePrivate(const fs::path& path) {
-    constexpr fs::perms others = fs::perms::group_all | fs::perms::others_all;
     std::error_code ignored;
     if ((fs::status(path, ignored).permissions() & others) != fs::perms::none)
         fs::permissions(path, others, fs::perm_options::remove, ignored);
@@ -333,8 +339,8 @@ fs::path below(QStandardPaths::StandardLocation location, const char* name) {
     // A data folder that the user has chosen becomes private only if it is new or empty. Otherwise it may
     // contain other files, which other users may need to read.
     std::error_code ignored;
-    if (dataFolder().empty() || !fs::exists(root, ignored) ||
-        (!fs::exists(folder, ignored) && fs::is_empty(root, ignored)))
+    if (dataFolder().empty() ||
+        (!fs::exists(folder, ignored) && (!fs::exists(root, ignored) || fs::is_empty(root, ignored))))
         FileUtil::makePrivateFolder(root);
     return FileUtil::makePrivateFolder(folder);
 }
