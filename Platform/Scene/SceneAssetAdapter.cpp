@@ -204,7 +204,7 @@ void SceneAssetAdapter::prepare(const std::function<void()>& goOn) {
     build();
     goOn_ = nullptr;
     goOn();
-    TracedScene::of(scene(), hiddenCategories());
+    TracedScene::of(scene(), hiddenCategories(), goOn);
 }
 
 void SceneAssetAdapter::build() {

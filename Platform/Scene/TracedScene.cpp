@@ -40,20 +40,23 @@ Vec TracedScene::Solid::normalAt(std::uint32_t triangle, float u, float v, const
     return inWorld(smooth).unit() * (turned ? -1 : 1);
 }
 
-std::shared_ptr<const TracedScene> TracedScene::of(GroupNode* root, const std::vector<HString>& hidden) {
+std::shared_ptr<const TracedScene> TracedScene::of(GroupNode* root, const std::vector<HString>& hidden,
+                                                   const std::function<void()>& goOn) {
     static const auto* nothing = new std::shared_ptr(
         std::make_shared<const TracedScene>(*makeRef<GroupNode>(), std::vector<HString>()));
     if (!root)
         return *nothing;
     auto& traced = root->traced;
     if (!traced || traced->revision_ != root->revision() || traced->hidden_ != hidden)
-        traced = std::make_shared<const TracedScene>(*root, hidden);
+        traced = std::make_shared<const TracedScene>(*root, hidden, goOn);
     return traced;
 }
 
-TracedScene::TracedScene(GroupNode& root, const std::vector<HString>& hidden)
+TracedScene::TracedScene(GroupNode& root, const std::vector<HString>& hidden,
+                         const std::function<void()>& goOn)
     : revision_(root.revision()), hidden_(hidden), scene_(rtcNewScene(rayDevice())) {
     add(root, {});
+    goOn();
     trace();
 }
 

@@ -35,8 +35,11 @@ public:
     };
 
     /// The scene below a node, without the hidden kinds of objects. It is built anew only after a change.
-    static std::shared_ptr<const TracedScene> of(GroupNode* root, const std::vector<HString>& hidden);
-    TracedScene(GroupNode& root, const std::vector<HString>& hidden);
+    /// Building a large one takes so long that `goOn` is called halfway, to paint the window.
+    static std::shared_ptr<const TracedScene> of(
+        GroupNode* root, const std::vector<HString>& hidden, const std::function<void()>& goOn = [] {});
+    TracedScene(
+        GroupNode& root, const std::vector<HString>& hidden, const std::function<void()>& goOn = [] {});
     struct Placed {
         std::shared_ptr<const TracedMesh> mesh;
         DrGeMatrix3d toWorld;

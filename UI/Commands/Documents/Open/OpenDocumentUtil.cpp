@@ -356,8 +356,8 @@ void tellOfCopies(const Ks::Document& document) {
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
             const Ks::Document* const shown = link->keepsGeometry() ? nullptr : link->toDocument();
             // The user may have chosen the file himself.
-            if (shown && !link->lineageUrn().empty() && Ks::Utility::isPlainFile(*shown) &&
-                link->toPath() != shown->path() && !Ks::ArchiveImport::isUnpacked(Ks::toPath(shown->path())))
+            if (shown && !link->lineageUrn().empty() && link->toPath() != shown->path() &&
+                Ks::Utility::isPlainFile(*shown) && !Ks::ArchiveImport::isUnpacked(Ks::toPath(shown->path())))
                 copies.insert(Ks::Strings::sanitizeName(shown->path()));
         }
     }
@@ -372,15 +372,25 @@ void tellOfCopies(const Ks::Document& document) {
 /// Tells the user which files hold other designs than those with which an assembly was saved. Somebody may
 /// have replaced them, or the assembly was copied into a folder with files of the same names.
 void tellOfOtherDesigns(const Ks::Document& document) {
+    // Only the files still know the former designs, since open links follow the present ones.
+    std::map<Ks::IString, std::vector<std::shared_ptr<Ks::LinkInfo>>> saved;
+    for (const Ks::Document* const holder : withComponents(document)) {
+        if (holder->linkMgr()->hasLinks())
+            saved[holder->path()];
+    }
+    Ks::LongWork::run({}, [&](Ks::Progress&) {
+        for (auto& [file, links] : saved)
+            links = Ks::DesignFile::readLinks(file);
+    });
     std::set<Ks::IString> others;
     for (const Ks::Document* const holder : withComponents(document)) {
-        if (holder->linkMgr()->allLinkInfos().empty())
+        if (!holder->linkMgr()->hasLinks())
             continue;
-        for (const auto& saved : Ks::DesignFile::readLinks(holder->path())) {
-            const auto link = holder->linkMgr()->linkInfo(saved->name());
+        for (const auto& former : saved[holder->path()]) {
+            const auto link = holder->linkMgr()->linkInfo(former->name());
             const Ks::Document* const shown = link && !link->keepsGeometry() ? link->toDocument() : nullptr;
-            if (shown && !saved->nonVeltraCADFile() && Ks::Utility::isPlainFile(*shown) &&
-                shown->path() == saved->toPath() && shown->lineageId() != saved->lineageId())
+            if (shown && shown->lineageId() != former->lineageId() && shown->path() == former->toPath() &&
+                !former->nonVeltraCADFile() && Ks::Utility::isPlainFile(*shown))
                 others.insert(Ks::Strings::sanitizeName(shown->path()));
         }
     }
@@ -690,6 +700,7 @@ Ks::Document* completeOpen(OpenDocumentParams& params, Ks::Status& status) {
     if (!params.isCloud && Ks::Utility::isPlainFile(*document)) {
         describeVersions(params.document);
         renewComponentsLater(params.document);
+        steps.next();
         tellOfCopies(*document);
         tellOfOtherDesigns(*document);
         steps.next();
