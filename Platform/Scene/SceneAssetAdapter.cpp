@@ -482,8 +482,9 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     // With thousands of components, tracing takes about as long as drawing. During a save, the window is
     // painted in between.
     if (LongWork::isRunning()) {
-        TracedScene::of(design_.get(), params->hiddenCategories());
-        LongWork::InSteps(IString()).goOn();
+        const auto paint = [] { LongWork::InSteps(IString()).goOn(); };
+        TracedScene::of(design_.get(), params->hiddenCategories(), paint);
+        paint();
     }
     colorByComponent(false);
     QImage picture = Renderer::picture(*view, {width, height}, options);

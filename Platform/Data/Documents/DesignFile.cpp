@@ -524,11 +524,20 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
     for (const auto& [key, value] : document.customFlags())
         flags[key] = value;
     root->addPart("manifest.json", print(manifest));
+    const LinkInfos& present = document.linkMgr()->allLinkInfos();
+    std::vector<std::shared_ptr<LinkInfo>> shared;
+    shared.reserve(present.size());
+    for (const auto& [name, link] : present)
+        shared.push_back(link);
     // Copies, since the user interface may change the links before the package is saved.
     std::vector<LinkInfo> links;
-    links.reserve(document.linkMgr()->allLinkInfos().size());
-    for (const auto& [name, link] : document.linkMgr()->allLinkInfos())
+    links.reserve(shared.size());
+    for (const auto& link : shared) {
+        // Thousands of links take a while. If a timer changes the design meanwhile, `write` packs it again.
+        if (constexpr std::size_t atOnce = 1000; drawings && links.size() % atOnce == 0)
+            paintBetweenSteps(document);
         links.push_back(*link);
+    }
     addLater(*root, "links.json", [links = std::move(links), path] { return linksToJson(links, path); });
     root->addPart("properties.json", print(flags));
     return package;
