@@ -113,14 +113,15 @@ TEST_F(CloudJourney, a_reservation_is_still_known_after_a_restart_offline) {
 }
 
 TEST_F(CloudJourney, a_script_is_told_what_others_have_done_before_its_offline_saves_arrive) {
-    run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bolt", "KuCommands.WorkOffline 1",
-         "AssetMgt.MarkDirty", "Dashboard.SaveCmd Second", "Store.Colleague save Bolt"});
-    EXPECT_THAT(Tests::execute({"KuCommands.WorkOffline 0"}, data).errors,
-                HasSubstr("that you changed while offline: Bolt"));
-    run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Nut", "KuCommands.WorkOffline 1",
-         "AssetMgt.MarkDirty", "Dashboard.SaveCmd Second", "Store.Colleague trash Nut"});
-    EXPECT_THAT(Tests::execute({"KuCommands.WorkOffline 0"}, data).errors,
-                HasSubstr("Nut: This design was deleted from its project"));
+    const auto errorsAfter = [this](const QString& name, const QString& act) {
+        const QString design = lineage(
+            run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First " + name, "Store.Tree"}), name);
+        run({"Dashboard.OpenAttachmentCmd " + design, "KuCommands.WorkOffline 1", "AssetMgt.MarkDirty",
+             "Dashboard.SaveCmd Second", "Store.Colleague " + act + " " + name});
+        return Tests::execute({"KuCommands.WorkOffline 0"}, data).errors;
+    };
+    EXPECT_THAT(errorsAfter("Bolt", "save"), HasSubstr("that you changed while offline: Bolt"));
+    EXPECT_THAT(errorsAfter("Nut", "trash"), HasSubstr("Nut: This design was deleted from its project"));
 }
 
 TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) {
