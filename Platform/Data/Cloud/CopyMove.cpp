@@ -352,10 +352,13 @@ private:
         return link.keepsGeometry() ? &found->second.back() : nullptr;
     }
 
-    /// Makes a link follow the copied component, or fixes it if that or a component below it has been copied
-    /// in later versions too.
-    void followOrPin(LinkInfo& link, const EarlierVersions::ShownDesign& shown) const {
-        std::vector<HString> versions = EarlierVersions::followedFrom(shown.urn, shown.below);
+    /// Makes a link follow the copied component. If that or a component below it has been copied in later
+    /// versions too, the link is fixed where the user has chosen a version, and in earlier versions of
+    /// designs.
+    void followOrPin(const Copy& holder, LinkInfo& link, const EarlierVersions::ShownDesign& shown) const {
+        const bool isFixed = EarlierVersions::isPinned(link) || EarlierVersions::isEarlier(holder.versionUrn);
+        std::vector<HString> versions =
+            isFixed ? EarlierVersions::followedFrom(shown.urn, shown.below) : std::vector<HString>();
         const bool hasLater = std::ranges::any_of(versions, [&](const HString& version) {
             const auto copies = successors_.find(lineageOf(version));
             return isVersionId(version) && copies != successors_.end() &&
@@ -454,7 +457,7 @@ private:
         link->lineageUrn(lineage);
         link->versionUrn(ToIString(next->versionUrn));
         if (!link->keepsGeometry())
-            followOrPin(*link, shown);
+            followOrPin(copy, *link, shown);
         link->toPath({});
         document.linkMgr()->updateLinkName(link, lineage);
         renameInstances(document, lineage);

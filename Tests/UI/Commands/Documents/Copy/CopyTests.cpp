@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/ClicksCancel.h"
@@ -594,6 +595,26 @@ TEST_F(Copies, ShowAComponentInAllItsVersionsAndNoOriginal) {
             << "the history must have the same components";
     }
     EXPECT_TRUE(service.check().isOk());
+}
+
+TEST_F(Copies, FollowNewerComponentsByThemselvesThoughAnEarlierAssemblyShowsOlderOnes) {
+    Document* const bolt = design("Bolt");
+    Document* const frame = design("Frame", {design("Axle", {bolt})});
+    for (Document* const changed : {bolt, frame}) {
+        addBody(changed, L"Tower", 8);
+        save(changed);
+    }
+    Document* const cart = design("Cart", {frame, bolt});
+    const auto link = cart->linkMgr()->linkTo(frame->lineageId());
+    ASSERT_TRUE(
+        EarlierVersions::show(*cart, *link, Store::versionId(ToHString(frame->lineageId()), 1)).isOk());
+    const HString id = save(cart), target = folder("Copy");
+    closeAll();
+    ASSERT_TRUE(transfer(false, request(id, R"(, "includes": ["XREFS"])"), target).isOk());
+    for (const auto& [name, bodies] : {std::pair("Cart", 6u), {"Frame", 3u}, {"Axle", 3u}}) {
+        EXPECT_EQ(visibleBodies(open(item(name, target).id)->activeAsset()).size(), bodies) << name;
+        closeAll();
+    }
 }
 
 TEST_F(Copies, ShowAConfigurationInAllItsVersionsAlsoWhenTheyAreCopiedAgain) {
