@@ -440,10 +440,24 @@ private:
             properties[each.name()] = each;
         version.properties = properties.stringify();
         EarlierVersions::showNewest(version, newest_);
+        if (laterVersions(copy))
+            noteShownThen(copy);
         version.file = file;
         if (status.isOk())
             DesignFile::write(*document, ToIString(version.file), status);
         return status;
+    }
+
+    /// Notes which components an earlier version shows at all levels. Their copies can be stored after it, so
+    /// the time wouldn't tell.
+    void noteShownThen(Copy& copy) const {
+        const JSONNode properties(copy.version.properties);
+        for (const HString& component : EarlierVersions::followedFrom(copy.versionUrn, copy.composition)) {
+            const auto copied = copiesByUrn_.find(component);
+            if (component != copy.versionUrn && copied != copiesByUrn_.end())
+                properties["shown"][lineageOfVersion(copied->second)] = copied->second;
+        }
+        copy.version.properties = properties.stringify();
     }
 
     Status relink(Document& document, const std::shared_ptr<LinkInfo>& link, Copy& copy) const {

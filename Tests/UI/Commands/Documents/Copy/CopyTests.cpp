@@ -617,6 +617,24 @@ TEST_F(Copies, FollowNewerComponentsByThemselvesThoughAnEarlierAssemblyShowsOlde
     }
 }
 
+TEST_F(Copies, KeepTheComponentsOfEarlierVersionsWhenTheseAreChangedLater) {
+    Document* const frame = design("Frame", {design("Axle", {design("Bolt")})});
+    addBody(frame, L"Tower", 8);
+    save(frame);
+    Document* const cart = design("Cart", {design("Truck", {frame}), frame});
+    const HString first = Store::versionId(ToHString(frame->lineageId()), 1);
+    ASSERT_TRUE(EarlierVersions::show(*cart, *cart->linkMgr()->linkTo(frame->lineageId()), first).isOk());
+    const HString id = save(cart), target = folder("Copy");
+    closeAll();
+    ASSERT_TRUE(transfer(false, request(id, R"(, "includes": ["XREFS"])"), target).isOk());
+    Document* const bolt = open(item("Bolt", target).id);
+    addBody(bolt, L"Nut", 2);
+    save(bolt);
+    closeAll();
+    const Document* const copy = open(Store::versionId(item("Frame", target).id, 1));
+    EXPECT_EQ(visibleBodies(copy->activeAsset()).size(), 3u);
+}
+
 TEST_F(Copies, ShowAConfigurationInAllItsVersionsAlsoWhenTheyAreCopiedAgain) {
     Document* const kit = design("Kit");
     run("Configurations.Add Full");
