@@ -4,6 +4,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
@@ -279,6 +280,9 @@ private:
         for (const auto& session : SessionMgr::assetSessions()) {
             if (!std::ranges::count(left_, Left(*session)))
                 session->commandManager()->finishSteps();
+            // Otherwise, what was recorded for an assembly would go into the component. Not every script says
+            // what was edited in place.
+            Ks::EIPMgr::get()->endEditInPlace(session->asset()->document());
         }
     }
     void noteLeft() {

@@ -432,6 +432,15 @@ TEST_F(EditInPlace, ARecordingChangesTheSameDesignWhateverTheUserIsEditingAtTheR
             run("Commands.Start EndEditInPlaceCmd");
         }
     }
+    const auto steps = Tests::newFolder() / "steps.txt";
+    Ks::FileUtil::writeFile(steps,
+                            "Document.Activate Rig\nCommands.Start VeltraImportCommand "
+                            "DashboardImportFile string::" +
+                                ToHString(peg->lineageId()));
+    edit(0);
+    activate(peg);
+    run("Transcripting.Replay " + steps.string());
+    EXPECT_EQ(root(rig)->instances().size(), 3) << "a script may lack the line with the state of the design";
 }
 
 TEST_F(EditInPlace, ARecordingDeletesWhatWasSelectedWhenItBegan) {
