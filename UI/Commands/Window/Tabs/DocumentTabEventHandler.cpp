@@ -14,6 +14,7 @@
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/IAssetShell.h"
+#include "UI/Client/Windows/Typing.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
 #include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
 #include "UI/Commands/Support/Localized.h"
@@ -72,6 +73,8 @@ void DocumentTabEventHandler::onActivate() {
     DocumentSession* const session = SessionMgr::documentSession(document_.get());
     if (!session || session == SessionMgr::get(window_)->activeDocumentSession())
         return;
+    // What the user is typing belongs to the design that he leaves, so its line has to come first.
+    Typing::take();
     if (Ks::TranscriptMgr::get()->recording())
         CommandTranscript::write(L"Transcripting.Activate " + Ks::Strings::quote(CommandTranscript::typed(
                                                                   static_cast<Ks::Object*>(session))));

@@ -10,8 +10,14 @@
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
+#include "UI/Commands/Window/Tabs/DocumentTabEventHandler.h"
+
+#include <QtGui/QKeyEvent>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QLineEdit>
 
 using namespace Ks;
 
@@ -546,6 +552,24 @@ TEST_F(UnsavedWorkTest, InADialogIsOfTheUserUnlessAReplayHasLeftItOpen) {
     EXPECT_TRUE(replay(failing).isError());
     EXPECT_TRUE(replay("KuClientCommands.CloseDocumentCmd").isOk());
     EXPECT_EQ(documents->documents(), 0);
+}
+
+TEST_F(UnsavedWorkTest, ThatIsBeingTypedIsRecordedInTheDesignThatTheUserLeaves) {
+    Document* const other = part();
+    part();
+    const auto steps = Tests::newFolder() / "steps.txt";
+    Ku::ScriptedAnswers::get()->add(ToIString(steps));
+    run("Commands.Start StartTranscriptingCommand");
+    QLineEdit field;
+    QObject::connect(&field, &QLineEdit::editingFinished, [] { Ku::CommandTranscript::write(L"typed"); });
+    field.show();
+    QApplication::setActiveWindow(&field);
+    field.setFocus();
+    QKeyEvent key(QEvent::KeyPress, Qt::Key_5, Qt::NoModifier, "5");
+    QApplication::sendEvent(&field, &key);
+    Ku::Commands::DocumentTabEventHandler(other, 0).onActivate();
+    run("Commands.Start StopTranscriptingCommand");
+    EXPECT_THAT(*FileUtil::readTextFile(steps), testing::HasSubstr("typed\nTranscripting.Activate"));
 }
 
 TEST_F(UnsavedWorkTest, OfTheUserIsHisUntilTheReplayHasSavedIt) {
