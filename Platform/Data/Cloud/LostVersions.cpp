@@ -175,14 +175,18 @@ fs::path lastVersionOf(const fs::path& cached) {
     return cached.parent_path() / "last.v" / ("content" + cached.extension().string());
 }
 
-/// Returns the version that the record of a cached file names, if `keepLastVersion` has kept it.
+/// Returns the version that the record of a cached file names, if `keepLastVersion` has kept it and the
+/// cached file has other content by now.
 std::optional<CloudFile> lastVersionOf(const CloudFile& cached) {
     CloudFile version = cached;
     version.localPath = lastVersionOf(cached.localPath);
-    HString content;
-    const bool isKept = cached.isWorkingCopy() && cached.isReady() &&
-                        Store::hashFile(version.localPath, content).isOk() && content == cached.content;
-    return isKept ? std::optional(version) : std::nullopt;
+    const auto isIn = [&cached](const fs::path& file) {
+        HString content;
+        return Store::hashFile(file, content).isOk() && content == cached.content;
+    };
+    const bool isNeeded =
+        cached.isWorkingCopy() && cached.isReady() && isIn(version.localPath) && !isIn(cached.localPath);
+    return isNeeded ? std::optional(version) : std::nullopt;
 }
 
 constexpr const wchar_t* noticeId = L"LostVersions";

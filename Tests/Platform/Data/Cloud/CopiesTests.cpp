@@ -590,6 +590,8 @@ TEST_F(Copies, OfUnsavedWorkStayWithTheirPersonWhenTheProjectsOfAnotherComputerC
     save("one");
     const fs::path own = backUp(), another = Tests::newFolder() / "service",
                    somebody = Ks::PathInfo::uploadsDirectory() / "somebody";
+    // A save that could not be written leaves this beside the same version.
+    Ks::CloudService::keepLastVersion(cached, cached);
     change("unsaved");
     auto* const controller = Ks::AutoSaveController::get();
     ASSERT_TRUE(controller->forceCrashRecoveryBackup(document));
@@ -613,6 +615,7 @@ TEST_F(Copies, OfUnsavedWorkStayWithTheirPersonWhenTheProjectsOfAnotherComputerC
                   email == "ann@example.com")
             << email;
         EXPECT_EQ(copies.empty(), email == "bob@example.com") << "what she has saved isn't his either";
+        EXPECT_LE(std::ranges::count(copies, "one", noteOf), 1);
         closeAll();
         auth->logOut();
     }
