@@ -27,7 +27,7 @@ protected:
                 ordered.emplace_back(document);
         }
         for (const auto& document : ordered) {
-            if (Utility::lostWith(document.get(), documents).empty() ||
+            if (!Ku::Commands::Utils::areOwnChanges(Utility::lostWith(document.get(), documents)) ||
                 Ku::Commands::Utils::isOnlyLookedAt(*document))
                 keepEnteredValues(*document);
         }

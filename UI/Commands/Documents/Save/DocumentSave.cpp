@@ -52,7 +52,8 @@ void warnOfFormerMaterial() {
 }
 
 /// Marks designs that refer to a saved one as changed, so that the user can also save a version of them with
-/// its new content. If the document is a copy, designs that refer to its original have no new content.
+/// its new content. He needn't, so closing them doesn't ask about that alone. If the document is a copy,
+/// designs that refer to its original have no new content.
 void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& saved, bool isCopy) {
     const auto isSaved = [&saved](const Ks::Document* one) {
         return std::find(saved.begin(), saved.end(), one) != saved.end();
@@ -77,7 +78,7 @@ void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& sav
                 passedSaved = true;
             } else if (passedSaved) {
                 if (Ks::Utility::isSavedWithComponents(*one->get()) && containsSaved(*one->get()))
-                    one->get()->markDirty(false);
+                    markOnlyReferring(*one->get());
                 break;
             }
         }

@@ -48,6 +48,11 @@ bool isConfigurationPending(Ks::Document* document);
 /// one of the two changes, closing the design asks nothing.
 void noteOnlyLookedAt(const Ks::Document& document, const std::filesystem::path& file);
 bool isOnlyLookedAt(const Ks::Document& document);
+/// Marks a design as changed because a component was saved. If the user changes nothing else, closing the
+/// design asks nothing either.
+void markOnlyReferring(Ks::Document& document);
+/// Whether the user would lose changes of his own if these changed designs closed without being saved.
+bool areOwnChanges(const std::vector<Ks::Document*>& lost);
 
 /// What the user chooses for one save lies in the documents: the description, the name of the version and the
 /// part number. This object lives as long as the save, and clears all of it, so that the next save doesn't

@@ -362,6 +362,8 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
         finishEditing(document);
         return whatIsLeft(save(document, session, true));
     }
+    if (!lost.empty() && !areOwnChanges(lost))
+        return OpCode::dontSave;
     if (std::erase_if(unsavable, [document](const auto& each) { return each.first == document; }) > 0)
         return askAboutReadOnly(document, losing, unsavable, together);
 
@@ -455,6 +457,25 @@ bool isOnlyLookedAt(const Ks::Document& document) {
     const auto found = lookedAt.find(document.sessionWideID());
     return found != lookedAt.end() && found->second.changeCount == document.changeCount() &&
            LookedAt::timeOf(found->second.file) == found->second.written;
+}
+
+/// For `markOnlyReferring`: the documents' change counts after that, by their ids in this session.
+static std::map<std::uint32_t, std::uint64_t> onlyReferring;
+
+static bool isOnlyReferring(const Ks::Document* document) {
+    const auto marked = onlyReferring.find(document->sessionWideID());
+    return marked != onlyReferring.end() && marked->second == document->changeCount();
+}
+
+void markOnlyReferring(Ks::Document& document) {
+    const bool hasNoChanges = !document.isDirty() || isOnlyReferring(&document);
+    document.markDirty(false);
+    if (hasNoChanges)
+        onlyReferring[document.sessionWideID()] = document.changeCount();
+}
+
+bool areOwnChanges(const Documents& lost) {
+    return !std::ranges::all_of(lost, isOnlyReferring);
 }
 
 OpCode saveClosingDirtyDocument(Ks::Document* document) {

@@ -771,6 +771,25 @@ TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedCompo
     Tests::waitUntil([&] { return top->isOvertaken(); });
 }
 
+TEST_F(SavedTogether, ClosingAnAssemblyAsksOnlyAboutChangesThatTheUserHasMadeInIt) {
+    const auto savePinInItsTab = [&] {
+        changeInPlace(pin);
+        // Saved twice, so that the assembly is marked again.
+        for (int saves = 0; saves < 2; ++saves) {
+            activate(pin);
+            addBody(pin, L"Rib", 3);
+            run("Dashboard.SaveCmd Saved");
+        }
+        EXPECT_TRUE(top->isDirty()) << "it can be saved with the new component";
+        activate(top);
+    };
+    savePinInItsTab();
+    addBody(top, L"Rail", 1);
+    EXPECT_NE(attempt("Commands.Start CloseDocumentCommand").code, 0);
+    savePinInItsTab();
+    EXPECT_EQ(attempt("Commands.Start CloseDocumentCommand").code, 0);
+}
+
 TEST_F(SavedTogether, ARecoveredAssemblyShowsTheSeparateCopyThatItsComponentHasBecomeSinceTheCrash) {
     run("KuCommands.WorkOffline 1");
     changeInPlace(pin);
