@@ -60,7 +60,8 @@ struct OpenDesign {
     }
     bool needsReservation() const {
         return Utility::isImplicitReservationEnabled() && document->isDirty() && !isOnlyViewed(*document) &&
-               document->isCloudTipVersion() && ICollaborationService::get()->canBeReserved(document.get());
+               (document->isCloudTipVersion() || CloudService::lacksOnlyLinks(*document)) &&
+               ICollaborationService::get()->canBeReserved(document.get());
     }
 };
 

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/Milestones.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -63,7 +64,8 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::Document*
         return "CV_NEEDSAVE";
     if (Ks::CloudService::CloudFileStore::get()->isDocumentUploading(Ks::toPath(document->path())))
         return "CV_UPLOADING";
-    return document->isCloudTipVersion() ? "" : "CV_HISTORICAL";
+    return document->isCloudTipVersion() || Ks::CloudService::lacksOnlyLinks(*document) ? ""
+                                                                                        : "CV_HISTORICAL";
 }
 
 Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& lineage) {

@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -349,7 +350,7 @@ IString whyNoVersion(bool fromSelection) {
     if (document->path().empty() ||
         (document->openedForReference() && Ks::UnsavedWork(document).canBeSaved()))
         return unavailable("CreateVersionDirtyTooltip", unsavedText);
-    if (!document->isCloudTipVersion() ||
+    if ((!document->isCloudTipVersion() && !Ks::CloudService::lacksOnlyLinks(*document)) ||
         (Ks::Utility::openAtTimeEnabled() && !Ks::DocumentMgr::get()->documentTimestamp(document).empty()))
         return outOfDate();
     if (!document->isCloud())

@@ -762,6 +762,8 @@ TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedCompo
     activate(top);
     EXPECT_THAT(told(), testing::Not(testing::HasSubstr("newer changes to <b>Top")));
     addBody(top, L"Rod", 2);
+    // Colleagues see that the user goes on with it.
+    Tests::waitUntil([&] { return service.reservation(topId).has_value(); });
     run("Dashboard.SaveCmd Saved");
     waitForUploads();
     expectCopy();
