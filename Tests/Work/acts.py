@@ -476,6 +476,26 @@ def click_eye(w):
     design.done = []
 
 
+@act(3)
+def pack(w):
+    """An archive shows the same as the design, also what wasn't saved, and so does what is uploaded from it."""
+    design = work_on(w, lambda each: not each.is_drawing and each.shows())
+    file = f"{w.folder}/{w.number()}.v3z"
+    w.do(f"KuCommands.ExportCmd {file}", f"Document.Open {file}")
+    w.look(design.shows())
+    w.do("Document.Close")
+    if not w.offline:
+        name = f"F{w.number()}"
+        folder = f"CBNP:1:F={PROJECT}/{name}"
+        workflow(w, "create_folder", {"parentId": f"CBNP:1:F={PROJECT}", "name": name})
+        w.do(f'Commands.Start UploadCommand path string::{file} folder "item::{folder}"', "Store.Tree",
+             f'Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L={PROJECT}/{name}/{design.name}"')
+        w.look(design.shows())
+        w.do("Document.Close")
+        workflow(w, "delete_items", {"items": [{"id": folder}], "confirmed": True})  # other acts find designs by name
+    activate(w, design)
+
+
 @act(1)
 def change_file(w):
     """Makes or changes a file of this computer."""
@@ -572,12 +592,24 @@ def delete(w):
 
 @act(3)
 def move(w):
+    begin_to_move(w)
+    w.do("Commands.Start CommitCommand")
+
+
+@act(5)
+def interrupt_move(w):
+    """What interrupts the dialog of a command keeps its values."""
+    begin_to_move(w)
+    w.pick([save, close_and_save, close_without_saving, insert_mark, open_design, undo,
+            *[save_as, edit_in_place] * bool(components(w.active))])(w)
+
+
+def begin_to_move(w):
     design = change(w, lambda each: each.parts)
     number = w.pick(design.parts)
     what, by = design.parts[number]
     by = (by + w.random.randint(1, 9)) % 10
-    w.do(f"Selections.Set {number}", "Commands.Start MoveCommand", f"Commands.SetInput MoveY {by}",
-         "Commands.Start CommitCommand")
+    w.do(f"Selections.Set {number}", "Commands.Start MoveCommand", f"Commands.SetInput MoveY {by}")
     w.change(design, design.parts | {number: (what, by)})
 
 
