@@ -45,9 +45,9 @@ private:
 struct FolderFiles {
     std::vector<std::filesystem::path> files;
     /// What can't be uploaded, as the user is told: files whose names aren't in UTF-8, as on old disks, files
-    /// and folders that he may not read, and links that lead to no file. A link to a folder could lead in a
-    /// circle.
-    std::vector<Ks::IString> unnamed, unreadable, links;
+    /// and folders that he may not read, links that lead to no file, and pipes, sockets and devices. A link
+    /// to a folder could lead in a circle.
+    std::vector<Ks::IString> unnamed, unreadable, links, devices;
 };
 
 bool canBeRead(const std::filesystem::directory_entry& entry) {
@@ -74,8 +74,8 @@ FolderFiles filesIn(const std::filesystem::path& folder) {
             each.disable_recursion_pending();
         else if (each->is_symlink(ignored) && !each->is_regular_file(ignored))
             found.links.push_back(Ks::ToIString(path));
-        else if (!isFolder && !each->is_regular_file(ignored))
-            continue;
+        else if (each->is_other(ignored))
+            found.devices.push_back(Ks::ToIString(path));
         else if (!canBeRead(*each)) {
             found.unreadable.push_back(Ks::ToIString(path));
             each.disable_recursion_pending();
@@ -116,6 +116,11 @@ void tellWhatIsLeftOut(const FolderFiles& found) {
                                     "These links are left out, since they lead to no file. If one leads to a "
                                     "folder that you need, add that folder:%1%",
                                     listed(found.links));
+    if (!found.devices.empty())
+        reasons << localizedQString("UploadDevicesLeftOut",
+                                    "These are left out, since they are pipes, sockets or devices and not "
+                                    "files:%1%",
+                                    listed(found.devices));
     if (!reasons.empty())
         MessageBox::error(reasons.join("\n\n").toStdWString());
 }

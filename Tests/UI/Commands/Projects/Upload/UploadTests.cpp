@@ -32,6 +32,7 @@
 #include <QtWidgets/QTableWidget>
 
 #include <linux/capability.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -258,6 +259,7 @@ TEST_F(UploadDialog, NamesWhatCanNotBeReadInAFolder) {
     create_symlink(file("Far.txt"), local / "disk/Near.txt");
     create_directory_symlink(local, local / "disk/circle");
     create_symlink(local / "gone", local / "disk/nowhere.txt");
+    EXPECT_EQ(mkfifo((local / "disk/pipe").c_str(), S_IRUSR | S_IWUSR), 0);
     show({});
     const Tests::LoggedLines log;
     {
@@ -266,8 +268,8 @@ TEST_F(UploadDialog, NamesWhatCanNotBeReadInAFolder) {
     }
     permissions(local / "disk/closed", perms::owner_all);
     EXPECT_EQ(dialog->getUploadFiles().size(), 2u) << "the open file, and the one behind a link";
-    for (const char* leftOut :
-         {"/disk/secret.txt", "/disk/closed", "/disk/old/Mütze.txt", "/disk/circle", "/disk/nowhere.txt"})
+    for (const char* leftOut : {"/disk/secret.txt", "/disk/closed", "/disk/old/Mütze.txt", "/disk/circle",
+                                "/disk/nowhere.txt", "/disk/pipe"})
         EXPECT_THAT(log.lines(), HasSubstr(leftOut));
     remove_all(local / "disk/old");  // Qt can't remove a file with such a name
 }
