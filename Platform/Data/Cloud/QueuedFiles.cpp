@@ -180,6 +180,10 @@ Status copyComplete(const fs::path& source, const fs::path& copy) {
         "FILE");
 }
 
+bool isClosing() {
+    return OperationContext::isOperationActive(OperationContext::eApplicationClosing);
+}
+
 /// Does the same on a thread of its own. When the user cancels the upload or ends the program, nobody waits
 /// for a file that can't be read to its end, as on a stalled network drive.
 Status copyUnlessCancelled(const fs::path& source, const fs::path& copy) {
@@ -187,8 +191,7 @@ Status copyUnlessCancelled(const fs::path& source, const fs::path& copy) {
     std::future<Status> copied = task.get_future();
     std::thread(std::move(task)).detach();
     while (copied.wait_for(100ms) != std::future_status::ready) {
-        if (Progress::current().isCancelled() ||
-            OperationContext::isOperationActive(OperationContext::eApplicationClosing))
+        if (Progress::current().isCancelled() || isClosing())
             return LongWork::cancelled();
     }
     return copied.get();
@@ -264,6 +267,9 @@ Status QueuedFiles::complete(const QueueItem& item) {
 }
 
 void QueuedFiles::discard(const QueueItem& item) {
+    // At the next start, `find` removes it and tells the user that his files were not uploaded.
+    if (isImport(item) && isClosing())
+        return;
     const fs::path folder = item.uploadPath.parent_path();
     std::error_code ignored;
     fs::remove_all(incomplete(folder), ignored);

@@ -18,7 +18,7 @@ Status keep(QueueItem& item, const std::filesystem::path& queue);
 Status prepare(QueueItem& item, const std::filesystem::path& queue);
 Status complete(const QueueItem& item);
 /// Removes an incomplete entry. Otherwise it would be uploaded after the next sign-in and replace newer
-/// saves.
+/// saves. While the program closes, an import stays incomplete until the next start.
 void discard(const QueueItem& item);
 
 /// Returns the entries of earlier sessions in the order of queueing. Files without a valid record are moved

@@ -4,6 +4,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -322,8 +323,13 @@ void UploadCmd::dispatch() {
         single.splice(single.end(), files_);
     else
         single.splice(single.end(), uploadAssembly(files_));
+    // If the program ends before all files are copied, none of them is uploaded, and the next start says so.
+    const auto isEnded = [&series] {
+        return (series && series->isCancelled()) ||
+               Ks::OperationContext::isOperationActive(Ks::OperationContext::eApplicationClosing);
+    };
     for (const UploadFile& file : single) {
-        if (series && series->isCancelled())
+        if (isEnded())
             break;
         const bool isArchive = file.fileType == L"v3z";
         if (file.kind == Kind::native &&
@@ -337,7 +343,7 @@ void UploadCmd::dispatch() {
         if (series)
             series->goOn();
     }
-    if (series && series->isCancelled()) {
+    if (isEnded()) {
         failures_ = Ks::LongWork::cancelled();
         return;
     }

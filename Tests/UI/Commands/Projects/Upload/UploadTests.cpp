@@ -1,6 +1,7 @@
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -724,6 +725,30 @@ TEST_F(Upload, QueuesAllFilesOrNone) {
     EXPECT_TRUE(isPainted) << "a thousand files would freeze the window";
     waitForUploads();
     EXPECT_THAT(names(inbox.id), ElementsAre("b", "c"));
+}
+
+TEST_F(Upload, TheNextStartSaysThatTheEndOfTheProgramHasStoppedIt) {
+    struct : Ku::TranslationOptionsEventSite {
+        void onBeforeImport(Ku::TranslationOptionsEvent&) override {
+            if (++files == 2)
+                ending.emplace(OperationContext::eApplicationClosing, L"test");
+        }
+        int files = 0;
+        std::optional<OperationContextSetter> ending;
+    } site;
+    Ku::TranslationOptionsEventSource::get()->subscribe(&site);
+    EXPECT_TRUE(LongWork::wasCancelled(start({file("a.txt"), file("b.txt"), file("c.txt")})));
+    site.ending.reset();
+    auto* const store = CloudService::CloudFileStore::get();
+    EXPECT_EQ(store->numQueuedFiles(), 0);
+    const Tests::LoggedLines log;
+    store->logOut();
+    store->authenticate();
+    const auto isTold = [&] { return log.lines().find("None of them was uploaded") != HString::npos; };
+    Tests::waitUntil(isTold);
+    EXPECT_TRUE(isTold());
+    waitForUploads();
+    EXPECT_TRUE(names(inbox.id).empty());
 }
 
 TEST_F(Upload, NamesAMissingFileAsItIs) {
