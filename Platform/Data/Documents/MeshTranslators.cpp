@@ -21,6 +21,16 @@ namespace {
 /// Files without a unit are in millimetres; designs are in centimetres.
 constexpr double millimetre = 0.1;
 
+/// The shortest decimal number that single precision stores as this one, such as 101.6 for 101.599998. Text
+/// files get this one, since people read them.
+double shortest(float number) {
+    std::array<char, 32> text;
+    const char* const end = std::to_chars(text.data(), text.data() + text.size(), number).ptr;
+    double decimal = number;
+    std::from_chars(text.data(), end, decimal);
+    return decimal;
+}
+
 /// A corner of a solid in millimetres, measured from the origin of the file.
 std::array<double, 3> inMillimetres(const Triangles& solid, std::size_t corner) {
     const auto& [x, y, z] = solid.corners[corner];
@@ -221,10 +231,11 @@ private:
             text << "o " << ToHString(solid.name) << '\n' << "usemtl " << palette.materialOf(solid) << '\n';
             // Nine digits are all that single precision has, but solids far away need more.
             text.precision(solid.origin == DrGePoint3d() ? 9 : 15);
-            for (std::size_t i = 0; i < solid.corners.size(); ++i) {
-                const auto [x, y, z] = inMillimetres(solid, i);
-                text << "v " << x << ' ' << y << ' ' << z << '\n';
-            }
+            const DrGePoint3d& from = solid.origin;
+            for (const auto& [x, y, z] : solid.corners)
+                text << "v " << (from.x + shortest(x)) / millimetre << ' '
+                     << (from.y + shortest(y)) / millimetre << ' ' << (from.z + shortest(z)) / millimetre
+                     << '\n';
             for (std::size_t i = 0; i + 2 < solid.corners.size(); i += 3, next += 3)
                 text << "f " << next << ' ' << next + 1 << ' ' << next + 2 << '\n';
         }
@@ -324,7 +335,7 @@ private:
                 const DrGePoint3d& from = solid.origin;
                 for (const auto& [axis, own, start] :
                      {std::tuple("x", corner[0], from.x), {"y", corner[1], from.y}, {"z", corner[2], from.z}})
-                    vertex[axis] = start == 0 ? textOf(own) : textOf(start + own);
+                    vertex[axis] = textOf(start + shortest(own));
             }
             for (std::size_t i = 0; i + 2 < corners.size(); i += 3) {
                 const XMLNode triangle = element(triangles, "triangle");
@@ -345,8 +356,7 @@ private:
         return status;
     }
 
-    template <class Number>
-    static HString textOf(Number number) {
+    static HString textOf(double number) {
         std::array<char, 32> text;
         const auto end = std::to_chars(text.data(), text.data() + text.size(), number).ptr;
         return {text.data(), end};

@@ -149,6 +149,25 @@ TEST(Translators, KeepNamesColorsAndFarPlaces) {
     }
 }
 
+TEST(Translators, WriteLengthsAsTheUserHasEnteredThem) {
+    for (const auto& [place, corner] : {std::pair(0.0, "v 1016 0 0\n"), {2e4, "v 201016 0 0\n"}}) {
+        Status status;
+        Document* design =
+            DocumentMgr::get()->create(AssetTypeMgr::get()->assetType(veltraAssetType), status);
+        const auto* adapter = query<Comp::ComponentAssetAdapter>(design->activeAsset()->adapter());
+        auto* part = adapter->newComponent(L"Part");
+        design->activeAsset()
+            ->create<Geometry::Body>(part, L"Block")
+            ->mesh(Shapes::box({0, 0, 0}, {101.6, 1, 1}));
+        adapter->insert(part, adapter->rootComponent(), DrGeMatrix3d::translation({place, 0, 0}));
+        const auto file = Tests::newFolder() / "Part.obj";
+        ASSERT_TRUE(TranslatorFileRecognizer()
+                        .translator(ToIString(file))
+                        ->save(design->activeAsset(), ToIString(file), status));
+        EXPECT_THAT(FileUtil::readTextFile(file).value_or(""), testing::HasSubstr(corner));
+    }
+}
+
 TEST(Translators, TellBodiesWithTheSameNameApartByTheirComponents) {
     Status status;
     Document* design = DocumentMgr::get()->create(AssetTypeMgr::get()->assetType(veltraAssetType), status);
