@@ -102,10 +102,15 @@ Ks::IString listed(const std::vector<Ks::IString>& files) {
 void tellWhatIsLeftOut(const FolderFiles& found) {
     QStringList reasons;
     if (!found.unnamed.empty())
-        reasons << localizedQString("UploadNamesUnreadable",
-                                    "%1% files are left out, since their names have characters in an "
-                                    "outdated form. Rename them, then add them again:%2%",
-                                    found.unnamed.size(), listed(found.unnamed));
+        reasons << (found.unnamed.size() == 1
+                        ? localizedQString("UploadNameUnreadable",
+                                           "A file is left out, since its name has characters in an outdated "
+                                           "form. Rename it, then add it again:%1%",
+                                           listed(found.unnamed))
+                        : localizedQString("UploadNamesUnreadable",
+                                           "%1% files are left out, since their names have characters in an "
+                                           "outdated form. Rename them, then add them again:%2%",
+                                           found.unnamed.size(), listed(found.unnamed)));
     if (!found.unreadable.empty())
         reasons << localizedQString("UploadFilesUnreadable",
                                     "These files and folders are left out, since you have no permission "
