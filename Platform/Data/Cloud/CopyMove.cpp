@@ -145,10 +145,14 @@ public:
         }
         const std::size_t own = folders_.size();
         folders_.push_back({{}, folder->name, parent});
+        // Asked before the items are read, since a file may arrive in between.
+        const auto uploads = uploadsOfNewFiles(id, true);
         for (const Item& item : service().items(id))
             addItem(item.tipVersionId(), own);
-        for (const CloudService::QueueItem& arriving : uploadsOfNewFiles(id, true))
-            withoutLastSave_.insert(ToHString(arriving.name));
+        for (const CloudService::QueueItem& arriving : uploads) {
+            if (!successors_.contains(arriving.lineageUrn))
+                notArrived_.insert(ToHString(arriving.name));
+        }
         for (const Store::Folder& inner : service().folders(id)) {
             if (service().role(inner.id) == Role::none)
                 closedFolders_.insert(inner.name);
@@ -249,6 +253,8 @@ public:
     /// The names of copied designs with changes that had not arrived in the project, so that the copies lack
     /// them.
     const std::set<HString>& withoutLastSave() const { return withoutLastSave_; }
+    /// The names of files that were not copied, since they were still on their way to the copied folders.
+    const std::set<HString>& notArrived() const { return notArrived_; }
     /// The names of components that the copies share with the originals.
     const std::set<HString>& usedOriginals() const { return usedOriginals_; }
     /// The names of folders that were left out, since the user has no access to them.
@@ -575,7 +581,7 @@ private:
     std::map<HString, HString> copiesByUrn_;
     /// The numbers of the last versions that the copies get, by their lineages.
     std::map<HString, int> newest_;
-    std::set<HString> withoutLastSave_;
+    std::set<HString> withoutLastSave_, notArrived_;
     std::set<HString> notShown_, usedOriginals_, closedFolders_;
     Status status_;
 };
@@ -636,6 +642,9 @@ Status copy(const JSONRef& items, const HString& folderId, const std::set<HStrin
         tell(text("CopiedWithoutLastSave",
                   "Copied without the last changes, which have not reached the project yet:"),
              copier.withoutLastSave(), CloudFileStore::defaultErrorTitle());
+        tell(text("CopiedWithoutArriving",
+                  "These files were not copied, since they have not reached the project yet:"),
+             copier.notArrived(), text("Copied", "Copied"));
         // For a single design, the user has chosen this in a dialog.
         if (items.size() > 1 || isFolderId(items[0]["id"].asHString()))
             tellUsedOriginals(copier.usedOriginals());

@@ -666,7 +666,8 @@ TEST_F(Upload, KeepsTheFoldersThatTheUserAdds) {
                     ->doCopyMove(false, R"([{"id": ")" + inbox.id + R"("}])", place.toIString())
                     .isOk());
     Tests::waitUntil([&] { return !messages.told.empty(); });
-    EXPECT_THAT(ToHString(messages.told), HasSubstr("Bolt, Frame, Leg"));
+    EXPECT_THAT(ToHString(messages.told),
+                testing::AllOf(HasSubstr("not copied"), HasSubstr("Bolt, Frame, Leg")));
     const HString deletion = Base64::toBase64(R"({"items": [{"id": ")" + frame[0].id + R"("}]})");
     EXPECT_THAT(ToHString(attempt("CloudBrowser.Workflow delete_items B64:ARGS=" + deletion).message),
                 HasSubstr("still being uploaded"));
