@@ -23,22 +23,36 @@ IString text(const char* key, const char* otherwise) {
     return StringTable::getLocalizedString("KsData", key, otherwise);
 }
 
-/// A notice replaces the earlier one of the same type. If several files fail one after the other, it names
-/// all of them, but not more than the user would read.
+/// Adds a failed upload to the lines of a notice. Files that fail one after the other for the same reason
+/// share a line, for example all that were on their way to a folder that was deleted. The notice names no
+/// more files than the user would read.
+IString withFailure(const IString& lines, const IString& name, const IString& reason) {
+    constexpr std::size_t mostNamed = 200, mostRead = 1000;
+    const IString more = L"<br>…", moreNames = L", …";
+    const std::size_t lastBreak = lines.rfind(L"<br>"), line = lastBreak == IString::npos ? 0 : lastBreak + 4;
+    const std::size_t end = lines.find(L": ", line);
+    if (end != IString::npos && lines.substr(end + 2) == reason) {
+        const IString names = lines.substr(0, end);
+        return names.ends_with(moreNames)
+                   ? lines
+                   : names + (end - line > mostNamed ? moreNames : L", " + name) + lines.substr(end);
+    }
+    if (lines.ends_with(more))
+        return lines;
+    return lines + (lines.size() > mostRead ? more : L"<br>" + name + L": " + reason);
+}
+
+/// A notice replaces the earlier one of the same type. If several files fail one after the other, it tells
+/// about all of them.
 void tellAboutImport(const QueueItem& item, int type, const IString& heading, const IString& text) {
-    constexpr std::size_t mostRead = 1000;
-    const IString name = isImport(item) ? ToIString(sourceOf(item).filename()) : item.name;
-    const IString id = L"import" + std::to_wstring(type), more = L"<br>…";
-    IString message = Strings::sanitizeName(name + L": " + text);
+    const IString name =
+        Strings::sanitizeName(isImport(item) ? ToIString(sourceOf(item).filename()) : item.name);
+    const IString id = L"import" + std::to_wstring(type), reason = Strings::sanitizeName(text);
+    IString message = name + L": " + reason;
     for (const NotificationInfo& earlier : NotificationStore::get()->getNotifications()) {
-        if (type != NotificationInfo::error || earlier.id != id ||
-            std::chrono::system_clock::now() - earlier.time.value_or(NotificationInfo::Time()) > 60s)
-            continue;
-        if (earlier.message.ends_with(more))
-            message = earlier.message;
-        else
-            message = earlier.message + (earlier.message.size() > mostRead ? more : L"<br>" + message);
-        break;
+        if (type == NotificationInfo::error && earlier.id == id &&
+            std::chrono::system_clock::now() - earlier.time.value_or(NotificationInfo::Time()) <= 60s)
+            message = withFailure(earlier.message, name, reason);
     }
     NotificationStore::get()->createNotification({.type = type,
                                                   .presentation = NotificationInfo::unstickyToast,
