@@ -63,10 +63,7 @@ QueueItem queueItemOf(const fs::path& source, const JSONNode& request, const Sto
     arguments["wantsDesign"] =
         existing ? CloudFileUtility::isNativeFile(existing->mimeType)
                  : request["CyclonAssetType"].asHString() != CloudFileUtility::nonCADAssetTypeIdentifier;
-    // The parts of an assembly can lie in other folders, and find these from the one that the user has
-    // chosen.
-    if (type != ImportType::assembly)
-        enterFolder(item);
+    enterFolder(item);
     return item;
 }
 

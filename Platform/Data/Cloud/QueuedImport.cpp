@@ -64,7 +64,7 @@ QStringList follow(const QueueItem& item, const QString& path, HString& folder) 
         const auto created = service.folder(createdFolder(item, folder, name));
         const auto folders = service.folders(folder);
         const auto known = std::ranges::find(folders, name, &Store::Folder::name);
-        if (created && !created->trashed)
+        if (created)
             folder = created->id;
         else if (known != folders.end())
             folder = known->id;
@@ -164,8 +164,22 @@ HString folderOf(const QueueItem& item, bool* isMissing) {
 }
 
 void enterFolder(QueueItem& item) {
-    const QString path = toQString(item.arguments["subfolders"].asHString());
-    item.arguments["subfolders"] = follow(item, path, item.parentFolderUrn).join('/').toStdString();
+    const auto folders = [&](std::size_t number) {
+        QStringList names = toQString(subfoldersOf(item, number).string()).split('/', Qt::SkipEmptyParts);
+        names.removeAll(".");
+        return names;
+    };
+    const QStringList path = folders(0);
+    // The files of an assembly can lie in different folders, and find these from one that is around all.
+    auto end = path.end();
+    for (std::size_t i = 1; i < item.arguments["sources"].size(); ++i) {
+        const QStringList other = folders(i);
+        end = std::mismatch(path.begin(), end, other.begin(), other.end()).first;
+    }
+    const qsizetype common = end - path.begin();
+    const qsizetype missing = follow(item, path.first(common).join('/'), item.parentFolderUrn).size();
+    if (!path.empty())
+        item.arguments["subfolders"] = "./" + path.sliced(common - missing).join('/').toStdString();
 }
 
 Status QueuedImport::prepare() {

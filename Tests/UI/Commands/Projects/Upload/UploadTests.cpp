@@ -701,6 +701,48 @@ TEST_F(Upload, KeepsAFolderTogetherThatIsRenamedAndMovedMeanwhile) {
     }
 }
 
+TEST_F(Upload, AFolderThatAColleagueDeletesMeanwhileIsNotCreatedAgain) {
+    for (const char* name : {"Frame/Nut.txt", "Frame/Pin.txt", "Frame/Parts/Rod.sldprt"})
+        file(name);
+    file("Frame/Press.sldasm", "Rod.sldprt");
+    struct Case {
+        bool isNew, isRestored;
+    };
+    for (const auto& [isNew, isRestored] : {Case{true, false}, {true, true}, {false, false}, {false, true}}) {
+        SCOPED_TRACE(testing::Message() << "new " << isNew << ", restored " << isRestored);
+        Store::Folder frame;
+        if (!isNew)
+            ASSERT_TRUE(service.createFolder(inbox.id, "Frame", frame).isOk());
+        click({L"uploadButton"});
+        {
+            std::optional<Tests::AfterFirstUpload> hold;
+            if (isNew)
+                hold.emplace();
+            else
+                run("Store.Answers slow 60000 upload");
+            ASSERT_TRUE(start({local / "Frame"}, {{"append", "true"}}).isOk());
+            Tests::waitUntil([&] { return !isNew || !service.folders(inbox.id).empty(); });
+            frame = service.folders(inbox.id).front();
+            Tests::waitUntil([&] { return !isNew || !names(frame.id).empty(); });
+        }
+        ASSERT_TRUE(service.trashFolder(frame.id).isOk());
+        if (isRestored)
+            ASSERT_TRUE(service.trashFolder(frame.id, false).isOk());
+        run("Store.Answers good");
+        waitForUploads();
+        EXPECT_EQ(service.folders(inbox.id).size(), isRestored);
+        if (isRestored) {
+            EXPECT_THAT(names(frame.id), ElementsAre("Nut", "Pin", "Press"));
+            ASSERT_TRUE(service.trashFolder(frame.id).isOk());
+        }
+    }
+    QString told;
+    for (const NotificationInfo& notice : NotificationStore::get()->getNotifications())
+        told += toQString(notice.message);
+    EXPECT_TRUE(told.contains("Nut.txt, Pin.txt")) << told.toStdString();
+    EXPECT_EQ(told.count("This folder was deleted."), 1) << told.toStdString();
+}
+
 TEST_F(Upload, QueuesAllFilesOrNone) {
     auto* const store = CloudService::CloudFileStore::get();
     const auto import = [&](const char* name) {
