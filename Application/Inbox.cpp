@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
 
@@ -54,31 +55,48 @@ void Inbox::clear() {
         QFile::remove(file.filePath());
 }
 
-Inbox::Inbox() : watcher_({folder().path()}) {
-    const auto takeLater = [] { Ks::Application::get()->tasks()->add(Ks::LambdaTask::make(take, "Inbox")); };
+Inbox::Inbox(bool opensFiles) : watcher_({folder().path()}) {
+    const auto takeLater = [opensFiles] {
+        Ks::Application::get()->tasks()->add(
+            Ks::LambdaTask::make([opensFiles] { return take(opensFiles); }, "Inbox"));
+    };
     QObject::connect(&watcher_, &QFileSystemWatcher::directoryChanged, takeLater);
     takeLater();
 }
 
-/// Opens the waiting links and files. Returns false, so that the task is repeated, while the command for this
-/// can't run yet.
-bool Inbox::take() {
+/// Shows the window, and opens the waiting links and files. Returns false, so that the task is repeated,
+/// while something has to wait because the program may be about to end.
+bool Inbox::take(bool opensFiles) {
     auto* const open = Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"EditFileFromUrlCommand");
-    if (!open || !open->isApplicable())
-        return false;
+    const bool isStaying = open && open->isApplicable();
+    QWidget* const question = Ku::DialogScript::get()->current();
+    bool isComplete = true;
     for (const QFileInfo& file : waiting()) {
         const Ks::JSONNode targets = Ks::readJSONFile(file.filePath().toStdString());
+        const bool hasTargets = targets["open"].size() > 0;
+        // Before the program ends, it may ask the user something. Whoever then starts it again has to see the
+        // question. Files wait for his answer, since the next program opens them if this one ends.
+        if (!isStaying && (hasTargets || !question)) {
+            isComplete = false;
+            continue;
+        }
+        if (hasTargets && !opensFiles)
+            continue;
         if (const bool isFresh = file.lastModified() > oldest; !QFile::remove(file.filePath()) || !isFresh)
             continue;
         if (auto* const window = Ku::WorkspaceWindow::activeWorkspaceWindow())
             window->activateWindow();
+        if (question) {
+            question->raise();
+            question->activateWindow();
+        }
         for (const Ks::JSONRef& target : targets["open"].children()) {
             Ku::CommandContext context(Ku::CommandContext::programCode);
             context.addArgument("url", target.asIString());
             open->executeCommand(context);
         }
     }
-    return true;
+    return isComplete;
 }
 
 }  // namespace Veltra

@@ -21,11 +21,12 @@ public:
     /// A process that was started to open some of them, and waits for this one to end, then ends too.
     static void clear();
 
-    /// While this object exists, it opens the links and files that wait already, and those that arrive later.
-    Inbox();
+    /// While this object exists, the window comes to the front when the user starts the program again. With
+    /// `opensFiles`, it also opens the links and files that wait already, and those that arrive later.
+    explicit Inbox(bool opensFiles);
 
 private:
-    static bool take();
+    static bool take(bool opensFiles);
 
     QFileSystemWatcher watcher_;
 };

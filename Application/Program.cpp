@@ -255,6 +255,10 @@ int Program::run() {
     Script script(linesToExecute());
     if (automated_)
         script.listen();
+    // The user may sign in before the main loop runs. Files wait until then.
+    std::optional<Inbox> inbox;
+    if (!automated_)
+        inbox.emplace(false);
     Ku::WorkspaceMgr::get()->create();
     Ks::Application::get()->tasks()->add(
         [] {
@@ -268,13 +272,15 @@ int Program::run() {
     if (automated_)
         script.start();
     if (!Ks::Application::get()->isExiting()) {
-        const auto inbox = automated_ ? nullptr : std::make_unique<Inbox>();
+        if (!automated_)
+            inbox.emplace(true);
         QApplication::exec();
     } else if (!automated_ && !Ks::Application::get()->restartArguments()) {
         // The program ends before its main loop, usually because the user has closed the sign-in dialog. So
         // the files that were to be opened are forgotten.
         Inbox::clear();
     }
+    inbox.reset();
     script.reportSkippedLines();
     shutDown();
     // The exit status that a shell reports for a signal.

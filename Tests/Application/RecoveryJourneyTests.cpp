@@ -20,6 +20,15 @@ QString program() {
     return QCoreApplication::applicationDirPath() + "/veltra";
 }
 
+/// How many programs with this data folder have begun to sign in.
+int signIns(const std::filesystem::path& data) {
+    int count = 0;
+    std::error_code missing;
+    for (const auto& log : std::filesystem::directory_iterator(data / "logs", missing))
+        count += Ks::FileUtil::readTextFile(log).value_or("").find("login start") != std::string::npos;
+    return count;
+}
+
 }  // namespace
 
 /// The environment variable VELTRA_KILLS says how often a test kills the program. This test divides the
@@ -143,15 +152,10 @@ TEST(RecoveryJourney, a_file_goes_to_the_window_that_has_the_data_folder_and_nev
     EXPECT_EQ(script.readAllStandardOutput().count("ready"), 3)
         << "the script must still have its own design before it";
 
-    const auto starts = [&] {
-        return std::ranges::count_if(std::filesystem::directory_iterator(data / "logs"), [](const auto& log) {
-            return Ks::FileUtil::readTextFile(log).value_or("").find("login start") != std::string::npos;
-        });
-    };
-    const auto before = starts();
+    const auto before = signIns(data);
     QProcess window;
     window.start(program(), onData(data, {"-platform", "offscreen", "fullTest"}));
-    Tests::waitUntil([&] { return starts() > before; });
+    Tests::waitUntil([&] { return signIns(data) > before; });
     user.start(program(), open);
     EXPECT_TRUE(user.waitForFinished(60000)) << "the window must take the file";
     EXPECT_EQ(user.exitCode(), 0);
@@ -160,6 +164,35 @@ TEST(RecoveryJourney, a_file_goes_to_the_window_that_has_the_data_folder_and_nev
     EXPECT_EQ(user.exitCode(), 0);
     window.kill();
     window.waitForFinished();
+}
+
+TEST(RecoveryJourney, a_second_start_ends_while_the_first_program_asks_something) {
+    const auto exiting = Tests::newFolder(), signingIn = Tests::newFolder();
+    ASSERT_TRUE(Ks::FileUtil::writeFile(exiting / "scripts/startup/exits.py",
+                                        "import kvn\n"
+                                        "kvn.Document.Create('VeltraAssetType')\n"
+                                        "kvn.Document.PartNumber('new-1')\n"
+                                        "open(__file__ + '.begun', 'w').close()\n"
+                                        "kvn.KuCommands.ExitApplicationCmd()")
+                    .isOk());
+    const auto isAsking = [&](const std::filesystem::path& data) {
+        return data == exiting ? std::filesystem::exists(data / "scripts/startup/exits.py.begun")
+                               : signIns(data) > 0;
+    };
+    for (const auto& data : {exiting, signingIn}) {
+        QProcess first, second;
+        first.start(program(), onData(data, QStringList{"-platform", "offscreen"} +
+                                                (data == exiting ? QStringList("fullTest") : QStringList())));
+        Tests::waitUntil([&] { return isAsking(data); });
+        second.start(program(), onData(data, {"-platform", "offscreen"}));
+        EXPECT_TRUE(second.waitForFinished(60000)) << "it must not show a message over the question";
+        EXPECT_EQ(second.exitCode(), 0);
+        EXPECT_EQ(first.state(), QProcess::Running);
+        for (QProcess* const each : {&first, &second}) {
+            each->kill();
+            each->waitForFinished();
+        }
+    }
 }
 
 TEST(RecoveryJourney, a_file_that_comes_while_the_program_ends_waits_for_the_next_one) {
@@ -176,11 +209,7 @@ TEST(RecoveryJourney, a_file_that_comes_while_the_program_ends_waits_for_the_nex
     EXPECT_FALSE(next.waitForFinished(4000))
         << "the new program must wait, since the other one is closing and can't open the file";
     Ks::LocalService::get()->close();
-    Tests::waitUntil([&] {
-        return std::ranges::any_of(std::filesystem::directory_iterator(data / "logs"), [](const auto& log) {
-            return Ks::FileUtil::readTextFile(log).value_or("").find("login start") != std::string::npos;
-        });
-    });
+    Tests::waitUntil([&] { return signIns(data) > 0; });
     EXPECT_EQ(waiting(), 1);
     next.terminate();
     EXPECT_TRUE(next.waitForFinished(60000));
