@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Cloud/RefusedSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -203,12 +204,21 @@ bool saveElsewhere(const Ks::WIPFileMetaData& design) {
 }
 
 /// An assembly that is already open showed a component again as it is in the project, after the user's
-/// changes to it were saved elsewhere. Makes it show these, as if it was opened now, unless there are unsaved
-/// changes.
+/// changes to it were saved elsewhere. Makes it show these, as if it was opened now, unless he has changed
+/// the component again meanwhile.
 void showMovedComponents(const Ks::IString& path) {
     const Ks::StrongRef<Ks::Document> assembly = Ks::DocumentMgr::get()->document(path);
-    if (!assembly || !hasOnlySavedWork(*assembly))
+    if (!assembly)
         return;
+    const auto moved = Ks::CloudService::movedDesigns();
+    // Keeps other changed components open while the assembly opens its components again.
+    std::vector<Ks::StrongRef<Ks::Document>> changed;
+    for (Ks::Document* const each : Ks::UnsavedWork(assembly.get()).changed) {
+        if (each != assembly.get() && moved.contains(Ks::ToHString(each->lineageId())) &&
+            !Ks::CloudService::hasOnlySavedWork(*each))
+            return;
+        changed.emplace_back(each);
+    }
     Utils::MovedComponents::follow(*assembly);
     // A component that can't be opened is shown as a missing reference.
     Ks::Status ignored;

@@ -1425,7 +1425,42 @@ TEST_P(ArrivingLater, AnAssemblyRefersToAComponentThatWasSavedElsewhere) {
 
 INSTANTIATE_TEST_SUITE_P(Uploads, ArrivingLater, testing::Bool());
 
-TEST_F(SavedElsewhere, AnAssemblyThatIsOpenKeepsTheChangesToAComponentThatWasSavedElsewhere) {
+/// The design that has unsaved changes when the user is asked about the assembly.
+class OpenMeanwhile : public SavedElsewhere, public testing::WithParamInterface<const char*> {};
+
+TEST_P(OpenMeanwhile, AnAssemblyKeepsTheChangesToAComponentThatWasSavedElsewhere) {
+    const HString changed = GetParam();
+    Document* const pin = design("Pin");
+    Document* const bolt = design("Bolt");
+    Document* const rig = design("Rig", {pin, bolt});
+    bolt->close();
+    const auto part = [&](int index) { return root(rig)->instances()[index]->linkInfo()->toDocument(); };
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(rig);
+    run("Dashboard.SaveCmd Changed");
+    if (changed == "Rig")
+        addBody(rig, L"Box", 2);
+    else if (changed == "Bolt")
+        addBody(part(1), L"Box", 2);
+    run("Store.Colleague role Pin reader");
+    for (const wchar_t* const answer : {L"Save As", L"Open"})
+        Ku::ScriptedAnswers::get()->add(answer);
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    // The next save of the assembly refers to what it shows.
+    Tests::waitUntil([&] {
+        return names(home).size() == 1 && part(0) &&
+               ToHString(part(0)->lineageId()) == item("Pin", home).id && root(part(0))->bodies().size() == 2;
+    });
+    EXPECT_EQ(root(rig)->bodies().size(), changed == "Rig" ? 2 : 1);
+    EXPECT_EQ(root(part(1))->bodies().size(), changed == "Bolt" ? 2 : 1);
+}
+
+INSTANTIATE_TEST_SUITE_P(Changed, OpenMeanwhile, testing::Values("nothing", "Rig", "Bolt"));
+
+TEST_F(SavedElsewhere, AnOpenAssemblyKeepsTheLaterChangesToAComponentThatWasSavedElsewhere) {
     Document* const pin = design("Pin");
     Document* const rig = design("Rig", {pin});
     run("Dashboard.ActivateProject \"" + other.name + "\"");
@@ -1436,14 +1471,22 @@ TEST_F(SavedElsewhere, AnAssemblyThatIsOpenKeepsTheChangesToAComponentThatWasSav
     run("Store.Colleague role Pin reader");
     for (const wchar_t* const answer : {L"Save As", L"Open"})
         Ku::ScriptedAnswers::get()->add(answer);
-    const SaveDialogs dialogs;
+    const auto shown = [&] { return root(rig)->instances().front()->linkInfo()->toDocument(); };
+    /// Changes the component inside the assembly when the user is asked about the assembly.
+    struct Questions : SaveDialogs {
+        explicit Questions(std::function<void()> change) : change(std::move(change)) {}
+        void messageBoxShown(Ku::MessageBoxEvent& event) override {
+            SaveDialogs::messageBoxShown(event);
+            if (event.box->text().find(L"Rig") != IString::npos && !std::exchange(isAsked, true))
+                change();
+        }
+        const std::function<void()> change;
+        bool isAsked = false;
+    } const questions([&] { addBody(shown(), L"Later", 3); });
     run("KuCommands.WorkOffline 0");
-    // The next save of the assembly refers to what it shows.
-    Tests::waitUntil([&] {
-        const Document* const part = root(rig)->instances().front()->linkInfo()->toDocument();
-        return names(home).size() == 1 && part && ToHString(part->lineageId()) == item("Pin", home).id &&
-               root(part)->bodies().size() == 2;
-    });
+    Tests::waitUntil([&] { return questions.isAsked; });
+    ASSERT_TRUE(shown());
+    EXPECT_EQ(root(shown())->bodies().back()->name(), L"Later");
 }
 
 /// How the user decides about the refused changes to a component.
