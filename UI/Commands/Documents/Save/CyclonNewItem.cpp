@@ -345,10 +345,13 @@ bool CyclonNewItemCmd::createPLMItem(CommandContext& context, Ks::Status& status
 
 /// Turns the open document into a copy of its design, which shows the same and is a product of its own. All
 /// commands that save a copy do this.
-static void becomeCopy(Ks::Document* document, const Ks::IString& localPath) {
+static void becomeCopy(Ks::Document* document, const Ks::IString& localPath, const Ks::IString& formerPath) {
     if (auto* drawings = Ks::DocumentSaveAsMgr::get();
-        drawings->currentCmdCopyDrawings() && !document->url().empty())
-        drawings->addDocument(localPath, document->url());
+        drawings->currentCmdCopyDrawings() && !document->url().empty()) {
+        // The document has left its file, so it doesn't get the version of a save that arrives now.
+        const auto original = Ks::EarlierVersions::openVersion(formerPath, document->url(), document->base());
+        drawings->addDocument(localPath, original ? Ks::ToIString(original->versionUrn) : document->url());
+    }
     Ks::EarlierVersions::pinEarlierComponents(*document);
     if (document->newRootPartNumber().empty())
         document->newRootPartNumber(Ks::PartNumbers::next());
@@ -436,7 +439,7 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
             Ks::CloudService::isRefused(former->localPath))
             document->newRootPartNumber(Ks::PartNumbers::of(*document));
         if (isSet(context, Args::isSaveAs()))
-            becomeCopy(document, Ks::ToIString(localPath));
+            becomeCopy(document, Ks::ToIString(localPath), context.argumentAsString(formerFile));
         document->clearPath();
         document->documentName(record->name);
         document->path(Ks::ToIString(localPath));

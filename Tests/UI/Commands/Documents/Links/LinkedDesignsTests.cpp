@@ -1405,6 +1405,34 @@ TEST_F(LinkedDesignsTest, SaveAsBringsTheDrawingsOfWhatItCopies) {
     }
 }
 
+TEST_F(LinkedDesignsTest, SaveAsBringsDrawingsWhileSavesArrive) {
+    Document* const block = design("Block");
+    const HString id = ToHString(block->lineageId());
+    drawingOf(block, "Block 1");
+    addBody(block, L"Tower", 8);
+    save(block);
+    activate(block);
+    run("KuCommands.NewDrawingFromDesignCmd");
+    run("Store.Answers slow 500 upload");
+    run("Dashboard.SaveCmd Saved \"Block 2\"");
+    addBody(block, L"Mast", 12);
+    activate(block);
+    run("Dashboard.SaveCmd Saved");
+    struct Arrival : DocumentEventSite {
+        std::function<void()> await;
+        void documentSaveAs(DocumentSaveAsEvent& event) override {
+            if (event.type == 1)
+                await();
+        }
+    } arrival;
+    arrival.await = [&] { Tests::waitUntil([&] { return service.item(id)->tipVersion == 3; }); };
+    DocumentEventSource::get()->subscribe(&arrival);
+    saveAs(L"Shelf");
+    DocumentEventSource::get()->unsubscribe(&arrival);
+    Tests::waitUntil([&] { return !DocumentSaveAsMgr::get()->isDocCopyDrawingActive(shown()->path()); });
+    EXPECT_THAT(names(home), testing::IsSupersetOf({"Shelf 1", "Shelf 2"}));
+}
+
 TEST_F(LinkedDesignsTest, ADrawingThatSaveAsCopiesShowsOneOfTheNewConfigurations) {
     Document* const rack = design("Rack");
     drawingOf(rack, "Rack plan");
