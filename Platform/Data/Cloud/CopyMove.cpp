@@ -14,6 +14,7 @@
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/QueuedFiles.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
@@ -765,6 +766,30 @@ Status Browser::doCopyMove(bool moves, const HString& itemsJson, const IString& 
         followMove();
     LongWork::wasCancelled(status) ? operation.cancel() : operation.end(status);
     return status;
+}
+
+void awaitDrawings(const HString& urn, Status& status) {
+    const HString lineage = lineageOf(urn);
+    const auto* const store = CloudFileStore::get();
+    const auto await = [&](const HString& design) {
+        if (status.isOk() && store->isLineageUploading(design))
+            CloudService::awaitLastSave(design, status);
+    };
+    // A design that was never saved has no drawings.
+    if (lineage.empty())
+        return;
+    if (!service().item(lineage))
+        await(lineage);
+    std::set<HString> shown{lineage}, drawings;
+    for (const auto& [row, configuration] : configurationsOf(lineage))
+        shown.insert(configuration.id);
+    for (const CloudService::QueueItem& save : store->queuedSaves()) {
+        for (const Reference& reference : CloudService::QueuedFiles::references(save)) {
+            if (reference.kind == "DRAWING" && shown.contains(reference.toItemId))
+                drawings.insert(save.lineageUrn);
+        }
+    }
+    std::ranges::for_each(drawings, await);
 }
 
 Status copyDrawings(const HString& originalVersionUrn, bool wasNewest, const HString& newVersionUrn) {

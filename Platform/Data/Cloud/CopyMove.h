@@ -22,6 +22,10 @@ private:
 
 namespace CloudBrowser {
 
+/// Waits up to ten seconds for each running upload without which the project doesn't know all drawings of a
+/// design: the first one of the design, and those of drawings that show it or one of its configurations. If
+/// the user cancels the wait, `status` gets an error. Must be called on the user-interface thread.
+void awaitDrawings(const HString& urn, Status& status);
 /// Copies the original's drawings, and those of its configurations, for a design that was saved under a new
 /// name. `wasNewest` says whether the original was the newest version then. Either all are copied or none,
 /// and calling this again has no effect. Can be called on any thread.

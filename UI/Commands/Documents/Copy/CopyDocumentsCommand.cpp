@@ -87,7 +87,7 @@ public:
             return;
         if (!items_.isArray() || items_.size() == 0)
             return;
-        if (!awaitUploads())
+        if (!awaitUploads() || !awaitDrawings())
             return cancelCopy(items_);
         if (!completeItems() || processFolderSelection())
             return;
@@ -136,6 +136,14 @@ private:
         for (const Ks::JSONRef& item : items_.children())
             item["versionUrn"] = "";
         return true;
+    }
+
+    /// Drawings are only copied with a single design. Returns false when the user cancels.
+    bool awaitDrawings() const {
+        Ks::Status cancelled;
+        if (items_.size() == 1)
+            Ks::CloudBrowser::awaitDrawings(items_[0]["id"].asHString(), cancelled);
+        return cancelled.isOk();
     }
 
     /// Adds the data that the page has left out. Returns false when a file can't be read any more.

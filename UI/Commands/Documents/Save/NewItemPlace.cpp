@@ -7,6 +7,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CopyMove.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/ProjectForNewFiles.h"
@@ -210,6 +211,14 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
     if (!checkNameOfVersion(*document, configuration.state, status))
         return OpCode::keepOpen;
 
+    if (isCopy) {
+        Ks::Status cancelled;
+        Ks::CloudBrowser::awaitDrawings(Ks::ToHString(document->lineageId()), cancelled);
+        if (cancelled.isError()) {
+            status += cancelled;
+            return OpCode::keepOpen;
+        }
+    }
     CloudPlace place = proposePlace(document, options, interactive);
     place.offerDontSave = offerDontSave;
     const int result = choosePlace(place, interactive, status);

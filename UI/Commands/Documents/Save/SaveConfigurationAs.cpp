@@ -53,6 +53,9 @@ void saveConfigurationAs(const CommandContext& context, Ks::Status& status) {
                             "The configuration is not in the project as you see it. Save the design first."));
         return;
     }
+    Ks::CloudBrowser::awaitDrawings(version, status);
+    if (status.isError())
+        return;
     CloudPlace place;
     place.title = localizedString("SaveConfigurationAsCommand", "Save Configuration As");
     place.configurationId = Ks::ToIString(member->second.name);

@@ -781,6 +781,22 @@ TEST_F(Copies, OfAnEarlierVersionDontWaitForTheNewest) {
     waitForUploads();
 }
 
+TEST_F(Copies, BringADrawingWhoseFirstSaveIsOnItsWay) {
+    Document* const block = design("Block");
+    const HString target = folder("Target");
+    using CloudBrowser::Transcript::Object;
+    const auto quoted = [](const HString& id, auto type) {
+        return ToHString(Strings::quote(Object::toPath(id, type)));
+    };
+    activate(block);
+    run("KuCommands.NewDrawingFromDesignCmd");
+    ASSERT_TRUE(service.answers("slow", 500, "upload").isOk());
+    run("Dashboard.SaveCmd Saved Plan");
+    run("Transcripting.CopyTo " + quoted(target, Object::folder));
+    run("Test.CopyUI " + quoted(ToHString(block->url()), Object::version) + " /includeDrawings /okButton");
+    EXPECT_THAT(names(target), ElementsAre("Block", "Plan"));
+}
+
 TEST_F(Copies, AskAboutDrawingsBeforeThePickerWithoutTheCopyDialog) {
     Utility::CopyWithExternalComponentsEnabled.set(false);
     const HString top = add("Top", "v3d");

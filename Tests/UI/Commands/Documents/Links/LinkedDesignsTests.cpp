@@ -1405,6 +1405,18 @@ TEST_F(LinkedDesignsTest, SaveAsBringsTheDrawingsOfWhatItCopies) {
     }
 }
 
+TEST_F(LinkedDesignsTest, SaveAsBringsADrawingWhoseFirstSaveIsOnItsWay) {
+    Document* const block = design("Block");
+    activate(block);
+    run("KuCommands.NewDrawingFromDesignCmd");
+    run("Store.Answers slow 500 upload");
+    run("Dashboard.SaveCmd Saved \"Block plan\"");
+    activate(block);
+    saveAs(L"Shelf");
+    Tests::waitUntil([&] { return !DocumentSaveAsMgr::get()->isDocCopyDrawingActive(shown()->path()); });
+    EXPECT_THAT(names(home), testing::Contains("Shelf plan"));
+}
+
 TEST_F(LinkedDesignsTest, SaveAsBringsDrawingsWhileSavesArrive) {
     Document* const block = design("Block");
     const HString id = ToHString(block->lineageId());
