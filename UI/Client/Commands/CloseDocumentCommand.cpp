@@ -26,6 +26,11 @@ Ks::Document* documentOf(const CommandContext& context) {
     return context.asset() ? context.asset()->document() : nullptr;
 }
 
+Workspace* workspaceOf(Ks::Document* document) {
+    const DocumentSession* const session = SessionMgr::documentSession(document);
+    return session ? WorkspaceMgr::get()->findByIndex(session->workspaceIndex()) : nullptr;
+}
+
 /// If the closed design was the one that was shown, shows another open design or, if there is none, the
 /// shell for a window without designs.
 void showNeighbour(Workspace* workspace) {
@@ -47,9 +52,7 @@ void CloseDocumentCmd::onExecute(Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> document(documentOf(commandContext()));
     if (!document)
         return;
-    const DocumentSession* const session = SessionMgr::documentSession(document.get());
-    Workspace* const workspace =
-        session ? WorkspaceMgr::get()->findByIndex(session->workspaceIndex()) : nullptr;
+    Workspace* const workspace = workspaceOf(document.get());
     // The add-in's `DirtyDocHandler` asks about unsaved changes, and saves them.
     if (!Ks::IDocMgmtHandler::mayClose({document.get()})) {
         CommandTranscript::drop();
@@ -66,6 +69,12 @@ void CloseDocumentCmd::onExecute(Ks::Status& status) {
 
 bool CloseDocumentCmd::closeDocument(Ks::Document* document) {
     return Ks::DocumentMgr::get()->isValid(document) && document->close();
+}
+
+void CloseDocumentCmd::closeAndShowNeighbour(Ks::Document* document) {
+    Workspace* const workspace = workspaceOf(document);
+    closeDocument(document);
+    showNeighbour(workspace);
 }
 
 CloseDocumentCmdDef::CloseDocumentCmdDef() : CommandDefinition(info()) {

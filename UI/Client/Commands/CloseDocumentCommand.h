@@ -34,6 +34,8 @@ public:
     using Command::Command;
     /// Closes the document without a question. Returns false when it is closed already.
     static bool closeDocument(Ks::Document* document);
+    /// Does the same, and shows another design if the closed one was shown.
+    static void closeAndShowNeighbour(Ks::Document* document);
 
 protected:
     void onExecute(Ks::Status& status) override;

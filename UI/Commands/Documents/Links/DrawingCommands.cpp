@@ -11,6 +11,7 @@
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "UI/Client/Commands/CloseDocumentCommand.h"
 #include "UI/Client/Sessions/DocumentSession.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Support/Resources.h"
@@ -54,7 +55,7 @@ public:
         job_ = std::make_shared<Job>(Job::drawingAutomation, Ks::Store::newId(), description);
         job_->onCancel = [document = document_] {
             if (document)
-                document->close();
+                CloseDocumentCmd::closeAndShowNeighbour(document.get());
             return Ks::Status();
         };
         Ks::JobManager::Manager::get()->add(job_);

@@ -771,6 +771,12 @@ TEST_F(LinkedDesignsTest, AnAutomatedDrawingIsAJobThatEndsWithItsDrawing) {
 
     activate(block);
     run("KuCommands.AutomatedDrawingCmd");
+    ASSERT_NE(shown(), block);
+    run("Store.Job cancel \"" + ToHString(shown()->displayName()) + "\"");
+    EXPECT_EQ(shown(), block) << "a window without a design would look empty";
+
+    activate(block);
+    run("KuCommands.AutomatedDrawingCmd");
     Tests::waitUntil([&] { return job()->complete(); });
     EXPECT_EQ(root(shown())->children().size(), 4u);
     EXPECT_EQ(shown()->getCustomFlag("IsAutomatedDrawing"), "");
