@@ -793,6 +793,9 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     choose(2);
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(insertedBodies(assembly), 2);
+    selectInserted();
+    EXPECT_THAT(ToHString(attempt("Commands.Start GetLatestComponentCommand").message),
+                testing::HasSubstr("stays at the version that was chosen"));
 }
 
 TEST_F(Versions, UndoTakesBackAChangeOfAComponentsVersionOrNothingAtAll) {

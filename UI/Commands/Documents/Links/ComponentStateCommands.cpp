@@ -1,5 +1,6 @@
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
@@ -53,6 +54,15 @@ auto runs(const wchar_t* id) {
     };
 }
 
+void getLatest(const CommandContext& context, Ks::Status& status) {
+    if (Ks::EarlierVersions::isPinned(*selectedLink()))
+        status.addError(localizedString("ComponentKeepsVersion",
+                                        "This component stays at the version that was chosen for it. To "
+                                        "change that, use Choose Version."));
+    else
+        runs(L"XRefsBUComputeCmd")(context, status);
+}
+
 struct Offer {
     const char* className;
     const char* id;
@@ -65,8 +75,7 @@ const Offer offers[] = {
     {"RestoreComponentCmdDef", "RestoreComponentCommand", "Restore", Remedy::restore, restore},
     {"RequestComponentAccessCmdDef", "RequestComponentAccessCommand", "Request Access", Remedy::requestAccess,
      requestAccess},
-    {"GetLatestComponentCmdDef", "GetLatestComponentCommand", "Get Latest", Remedy::getLatest,
-     runs(L"XRefsBUComputeCmd")},
+    {"GetLatestComponentCmdDef", "GetLatestComponentCommand", "Get Latest", Remedy::getLatest, getLatest},
     {"FindComponentCmdDef", "FindComponentCommand", "Find References", Remedy::findReferences,
      runs(L"VeltraComputeUnresolvedCommand")},
 };
