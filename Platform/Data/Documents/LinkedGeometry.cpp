@@ -168,7 +168,28 @@ struct Part {
         } while (start > 0 && start < way.size());
         return found;
     }
+
+    /// Names the body and the components that contain it, but not the instances that lead there.
+    HString withoutInstances() const {
+        HString found;
+        for (const HString& component : components()) {
+            const std::size_t start = component.rfind('/', component.size() - 2);
+            found += component.substr(start == HString::npos ? 0 : start + 1);
+        }
+        return found + way.substr(way.rfind('/', way.size() - 2) + 1);
+    }
 };
+
+HString withoutIdentities(const HString& way) {
+    HString found;
+    bool isIdentity = false;
+    for (const char letter : way) {
+        isIdentity = letter != '/' && (isIdentity || letter == ':');
+        if (!isIdentity)
+            found += letter;
+    }
+    return found;
+}
 
 HString boxOf(const PlacedBody& body) {
     const BBox box = body.body->bounds().transformedBy(body.place);
@@ -210,6 +231,10 @@ std::map<HString, HString> findFormer(const std::vector<Part>& former, const std
         }
     };
     compare([](const Part& part, const auto&) { return part.way; });
+    // A component that was deleted and inserted again in the same place has a new instance.
+    compare([](const Part& part, const auto&) {
+        return part.box.empty() ? HString() : part.withoutInstances() + '\t' + part.box;
+    });
     // Each translation of a file of another program makes new components. Its parts are recognised by their
     // names if these components are in the same place.
     const auto placeAndName = [](const Part& part, const std::set<HString>& others) {
@@ -227,9 +252,39 @@ std::map<HString, HString> findFormer(const std::vector<Part>& former, const std
     return found;
 }
 
+constexpr const char* missingObjects = "MissingObjects";
+
+/// Returns the list of the objects that are no longer shown in the design, since its source doesn't have them
+/// at present. It is below `holder`, so that both are deleted together.
+Entity* listOfMissing(Entity* holder) {
+    for (Entity* const child : holder->children()) {
+        if (child->typeName() == missingObjects)
+            return child;
+    }
+    return holder->asset()->create(missingObjects, holder, L"Missing objects");
+}
+
+void setAside(Entity* object, Entity* list) {
+    if (isMissing(*object))
+        return;
+    object->set("formerParent", object->parent() ? Property(object->parent()->id()) : Property());
+    object->parent(list);
+}
+
+/// Moves an object from the list to its former place, or below the derived component if the user has deleted
+/// that place meanwhile.
+void bringBack(Entity* object) {
+    if (!isMissing(*object))
+        return;
+    const auto id = object->get<std::int64_t>("formerParent");
+    Entity* const place = object->asset()->entity(id);
+    object->parent(place || id == 0 ? place : object->parent()->parent());
+    object->set("formerParent", {});
+}
+
 /// The objects that a design has taken from the source of a link. They stay when the source changes, so that
-/// the user's names, visibility and configuration tables still apply to them. What he has deleted doesn't
-/// return.
+/// the user's names, visibility and configuration tables still apply to them, also after the source was
+/// without them for a while. What he has deleted doesn't return.
 template <class T>
 class TakenObjects {
 public:
@@ -237,12 +292,21 @@ public:
     TakenObjects(Entity* holder, const char* mark, HString linkName, const std::vector<Part>& parts,
                  bool withDeleted = false)
         : holder_(holder), mark_(mark), linkName_(std::move(linkName)) {
+        // Older program versions stored the ways without the identities of the objects.
+        std::map<HString, HString> renewed;
+        for (const Part& part : parts)
+            renewed.emplace(withoutIdentities(part.way), part.way);
+        const auto renew = [&](const HString& way) {
+            const auto found = renewed.find(way);
+            return found == renewed.end() ? way : found->second;
+        };
         std::vector<Part> former;
         std::set<HString> listed;
         for (const HString& line : holder->get<std::vector<HString>>("sourceParts")) {
             std::istringstream words(line);
             Part& part = former.emplace_back();
             std::getline(std::getline(std::getline(words, part.way, '\t'), part.box, '\t'), part.name, '\0');
+            part.way = renew(part.way);
             if (!part.name.empty())
                 listed.insert(part.way);
         }
@@ -251,7 +315,7 @@ public:
             if (!object)
                 continue;
             // Older program versions stored less about the parts.
-            const HString way = object->get("sourcePart", "-/" + std::to_string(id) + "/");
+            const HString way = renew(object->get("sourcePart", "-/" + std::to_string(id) + "/"));
             if (listed.insert(way).second)
                 former.push_back({way, {}, object->get("source name", ToHString(object->name()))});
             objects_.emplace(way, object);
@@ -259,6 +323,13 @@ public:
         if (withDeleted)
             std::erase_if(former, [&](const Part& part) { return !objects_.contains(part.way); });
         former_ = findFormer(former, parts);
+        std::set<HString> present;
+        for (const auto& [way, formerWay] : former_)
+            present.insert(formerWay);
+        for (const Part& part : former) {
+            if (!present.contains(part.way))
+                missing_.push_back(lineOf(part));
+        }
     }
 
     /// Returns the objects that show a part of the source. If the part is new and visible there, makes one in
@@ -268,15 +339,17 @@ public:
         const auto former = former_.find(part.way);
         if (former != former_.end()) {
             const auto [first, last] = objects_.equal_range(former->second);
-            for (auto object = first; object != last; ++object)
+            for (auto object = first; object != last; ++object) {
+                bringBack(object->second.get());
                 found.push_back(object->second.get());
+            }
             objects_.erase(first, last);
         } else if (isVisible) {
             found.push_back(holder_->asset()->create<T>(holder_, ToIString(part.name)));
         } else {
             return found;
         }
-        known_.push_back(part.way + '\t' + part.box + '\t' + part.name);
+        known_.push_back(lineOf(part));
         for (T* const each : found) {
             each->set(mark_, linkName_);
             each->set("sourcePart", part.way);
@@ -284,20 +357,29 @@ public:
         return found;
     }
 
-    /// Removes the objects for parts that the source no longer has.
-    void removeOthers() {
-        for (const auto& [way, object] : objects_)
-            holder_->asset()->remove(object.get());
+    /// Takes the objects for parts that the source no longer has out of the design, until it has them again.
+    /// Returns their list; null if there are none.
+    Entity* setOthersAside() {
+        Entity* const list = objects_.empty() ? nullptr : listOfMissing(holder_);
+        for (const auto& [way, object] : objects_) {
+            object->set("mesh", {});
+            setAside(object.get(), list);
+        }
+        // The present parts come first, since a new one is rather one of them than one that was missing.
+        known_.insert(known_.end(), missing_.begin(), missing_.end());
         holder_->set("sourceParts", known_);
+        return list;
     }
 
 private:
+    static HString lineOf(const Part& part) { return part.way + '\t' + part.box + '\t' + part.name; }
+
     Entity* const holder_;
     const char* const mark_;
     const HString linkName_;
     /// The former ways of the present parts that aren't new, and the parts that the design has or had.
     std::map<HString, HString> former_;
-    std::vector<HString> known_;
+    std::vector<HString> known_, missing_;
     std::multimap<HString, StrongRef<T>> objects_;
 };
 
@@ -327,6 +409,11 @@ double usualScale(double largest) {
 }
 
 }  // namespace
+
+bool isMissing(const Entity& object) {
+    const Entity* const holder = object.parent();
+    return holder && holder->typeName() == missingObjects;
+}
 
 std::vector<View> drawViews(const Document& design) {
     const std::vector<PlacedBody> bodies = visibleBodies(design.activeAsset());
@@ -374,7 +461,7 @@ void showViews(Document& drawing, const IString& linkName, const std::vector<Vie
         for (Geometry::Sketch* const sketch : taken.of(parts[i]))
             sketch->curves(views[i].curves);
     }
-    taken.removeOthers();
+    taken.setOthersAside();
 }
 
 void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Document& source,
@@ -430,13 +517,22 @@ void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Docum
             places[copy->parent()] = {body->parent()->name(), place};
         }
     }
-    taken.removeOthers();
+    Entity* const missing = taken.setOthersAside();
+    /// The components to which missing bodies will return.
+    std::set<EntityId> awaited;
+    for (const Entity* const object : missing ? missing->children() : std::vector<Entity*>())
+        awaited.insert(object->get<std::int64_t>("formerParent"));
     for (const auto& instance : placed) {
         Component* const holder = instance->targetComponent();
         if (const auto found = places.find(holder); found != places.end()) {
+            bringBack(instance.get());
+            bringBack(holder);
             follow(holder, found->second.first, {});
             follow(instance.get(), instance->name(),
                    {{"transform", PropertyConversion<DrGeMatrix3d>::write(found->second.second)}});
+        } else if (holder && holder->children().empty() && awaited.contains(holder->id())) {
+            setAside(instance.get(), missing);
+            setAside(holder, missing);
         } else if (!holder || holder->children().empty()) {
             asset->remove(holder);
             asset->remove(instance.get());

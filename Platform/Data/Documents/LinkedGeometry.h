@@ -8,6 +8,7 @@
 namespace Ks {
 
 class Document;
+class Entity;
 class LinkInfo;
 
 /// Geometry that drawings and derived components take from another design. It is stored in their own files
@@ -30,6 +31,9 @@ void showViews(Document& drawing, const IString& linkName, const std::vector<Vie
 /// visibility. Those that he has deleted come back only `withDeleted`.
 void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Document& source,
             bool withDeleted);
+/// Whether a derived design only keeps the object for the time when its source has it again. Until then, it
+/// is no part of the design.
+bool isMissing(const Entity& object);
 
 }  // namespace LinkedGeometry
 }  // namespace Ks

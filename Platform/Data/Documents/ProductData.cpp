@@ -9,6 +9,7 @@
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/LinkedGeometry.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
@@ -145,8 +146,10 @@ JSONNode configurationGroup(const ConfigurationTable& table) {
     for (const Entity* row : table.rows()) {
         const JSONNode value;
         value["name"] = row->name();
-        for (const DesignObject* column : table.columns())
-            value["shows"][ToHString(column->name())] = table.shows(row, column);
+        for (const DesignObject* column : table.columns()) {
+            if (!LinkedGeometry::isMissing(*column))
+                value["shows"][ToHString(column->name())] = table.shows(row, column);
+        }
         add(configuration["properties"], "row", value);
     }
     return configuration;

@@ -32,8 +32,10 @@ struct BodyCollector {
             const bool isVisible = isShown && object->isVisible();
             if (!isVisible && !withHidden)
                 continue;
-            const HString own =
-                way + component.persistentIdentifier() + "/" + std::to_string(object->id()) + "/";
+            // Another version may have another object with the same id.
+            const auto identity = object->get<HString>("identity");
+            const HString own = way + component.persistentIdentifier() + "/" + std::to_string(object->id()) +
+                                (identity.empty() ? "" : ":" + identity) + "/";
             if (const auto* instance = query<Comp::ComponentInstance>(object)) {
                 if (const auto* target = instance->targetComponent())
                     add(*target, place * instance->transform(), own, isVisible);

@@ -2,6 +2,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/LinkedGeometry.h"
 #include "Platform/Scene/Photo/Appearance.h"
 
 namespace Ks::Scene {
@@ -19,7 +20,8 @@ TextCommandResult applyAppearance(const TextCommandParameters& parameters) {
     if (!document)
         return {1, text};
     for (const auto& [id, entity] : document->activeAsset()->entities()) {
-        if (auto* const body = query<Geometry::Body>(entity.get()); body && body->name() == parameters[0]) {
+        if (auto* const body = query<Geometry::Body>(entity.get());
+            body && !LinkedGeometry::isMissing(*body) && body->name() == parameters[0]) {
             TransactionScope step(document->transactionMgr(), L"Appearance", L"TextCommand");
             body->appearance(parameters[1]);
             step.commit();

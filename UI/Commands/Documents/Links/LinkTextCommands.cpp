@@ -12,6 +12,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/LinkedGeometry.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -244,7 +245,8 @@ Result show(Document& design, const Parameters& parameters) {
         return {1, L"on or off"};
     for (const auto& [id, entity] : row->asset()->entities()) {
         auto* const object = Ks::query<Ks::DesignObject>(entity.get());
-        if (object && object->parent() && nameOf(*object) == parameters[1])
+        if (object && object->parent() && !Ks::LinkedGeometry::isMissing(*object) &&
+            nameOf(*object) == parameters[1])
             return change(
                 design, [&](ConfigurationTable& table) { table.show(row, object, parameters[2] == L"on"); });
     }
@@ -272,8 +274,10 @@ Result list(Document& design, const Parameters&) {
     IString text = table->hasRules() ? L"With rules" : L"Without rules";
     for (const Ks::Entity* row : table->rows()) {
         text += L"\n" + row->name() + (row == table->activeRow() ? L" (active)" : L"");
-        for (Ks::DesignObject* const object : table->columns())
-            text += L"\t" + nameOf(*object) + (table->shows(row, object) ? L" on" : L" off");
+        for (Ks::DesignObject* const object : table->columns()) {
+            if (!Ks::LinkedGeometry::isMissing(*object))
+                text += L"\t" + nameOf(*object) + (table->shows(row, object) ? L" on" : L" off");
+        }
     }
     return {0, text};
 }

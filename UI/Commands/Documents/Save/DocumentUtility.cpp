@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/LinkedGeometry.h"
 #include "Platform/Scene/Photo/Appearance.h"
 
 namespace Ku::Commands::Utils {
@@ -21,7 +22,7 @@ bool DocumentUtility::hasUnsupportedAppearanceForMaterialX(Ks::Document* documen
             continue;
         for (const auto& [id, entity] : design->entities()) {
             const auto* body = Ks::query<Ks::Geometry::Body>(entity.get());
-            if (body && Ks::Scene::Appearance::isImported(*body))
+            if (body && !Ks::LinkedGeometry::isMissing(*body) && Ks::Scene::Appearance::isImported(*body))
                 unsupported.insert(body->appearance());
         }
     }

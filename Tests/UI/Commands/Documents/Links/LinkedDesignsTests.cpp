@@ -542,6 +542,54 @@ TEST_F(LinkedDesignsTest, AnUpdateKeepsWhatTheUserHasMadeOfViewsAndBodies) {
     EXPECT_EQ(objects(root(drawing)), ToHString(views.at(0)->name()) + " Elevation Top (hidden) ");
 }
 
+TEST_F(LinkedDesignsTest, ADerivedDesignRemembersPartsThatItsSourceLacksForAWhile) {
+    Document* const pin = newDesign(L"Pin");
+    const auto* const adapter = query<Comp::ComponentAssetAdapter>(pin->activeAsset()->adapter());
+    for (const wchar_t* const name : {L"Block", L"Rod", L"Ring"})
+        addBody(pin, name, 1);
+    auto* const arm = adapter->newComponent(L"Arm");
+    pin->activeAsset()->create<Geometry::Body>(arm, L"Lever")->mesh(Shapes::box({0, 0, 0}, {1, 1, 1}));
+    adapter->insert(arm, root(pin), DrGeMatrix3d::translation({9, 0, 0}));
+    save(pin, "Pin");
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Pin");
+    const Comp::Component* const derived = root(holder)->instances().at(0)->targetComponent();
+    holder->activeAsset()->remove(derived->bodies().at(2));
+    derived->bodies().at(0)->name(L"Base");
+    derived->instances().at(0)->transform(DrGeMatrix3d::translation({0, 0, 5}));
+    run("Configurations.Add Full");
+    run("Configurations.Add Less");
+    run("Configurations.Show Less Rod off");
+    run("Configurations.Show Less Arm:1 off");
+    save(holder, "Holder");
+
+    const auto update = [&] {
+        save(pin);
+        activate(holder);
+        run("Commands.Start XRefsBUComputeCmd");
+        HString found;
+        for (const auto* object : derived->children<DesignObject>())
+            found += ToHString(object->name()) + " ";
+        return found;
+    };
+    TransactionScope step(pin->transactionMgr(), L"Delete");
+    for (auto* const object : root(pin)->children<DesignObject>())
+        pin->activeAsset()->remove(object);
+    step.commit();
+    EXPECT_EQ(update(), "");
+    EXPECT_TRUE(visibleBodies(holder->activeAsset()).empty());
+    EXPECT_THAT(run("Configurations.List"), Not(HasSubstr("Rod")));
+    EXPECT_NE(attempt("Configurations.Show Less Rod on").code, 0);
+    run("Configurations.Activate Less");
+    save(holder);
+
+    pin->transactionMgr()->undo();
+    EXPECT_EQ(update(), "Base Rod Arm:1 ") << "the user has deleted the ring";
+    EXPECT_THAT(run("Configurations.List"), HasSubstr("Less (active)\tRod off\tArm:1 off"));
+    EXPECT_EQ(visibleBodies(holder->activeAsset()).size(), 1u);
+    EXPECT_EQ(derived->instances().at(0)->transform().origin().z, 5);
+}
+
 TEST_F(LinkedDesignsTest, BodiesFromAnotherProgramAreKnownByTheirNames) {
     const auto upload = [&](const HString& id, const std::vector<HString>& solids) {
         HString content = "v 0 0 0\nv 10 0 0\nv 0 0 10\n";
@@ -606,7 +654,8 @@ TEST_F(LinkedDesignsTest, BodiesFromAnotherProgramWithTheSameNameAreKnownByTheir
 }
 
 TEST_F(LinkedDesignsTest, ANewPartIsNotTakenForADeletedOneWithTheSameName) {
-    Document* const rig = design("Rig", {design("Pin"), design("Rod")});
+    Document* const pin = design("Pin");
+    Document* const rig = design("Rig", {pin, design("Rod")});
     Document* const holder = newDesign(L"Holder");
     run("Document.Derive Rig");
     const Comp::Component* const derived = root(holder)->instances().at(0)->targetComponent();
@@ -619,6 +668,11 @@ TEST_F(LinkedDesignsTest, ANewPartIsNotTakenForADeletedOneWithTheSameName) {
     activate(holder);
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(bodies(), 3u) << "all are called Block";
+    insert(pin, rig);
+    save(rig);
+    activate(holder);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(bodies(), 3u) << "this is the deleted one";
 }
 
 TEST_F(LinkedDesignsTest, AnOpenDrawingHearsOfAColleaguesVersion) {
