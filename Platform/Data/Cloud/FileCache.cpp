@@ -223,14 +223,14 @@ Status FileCache::announce(const CloudFile& file) {
     return FileUtil::writeFile(file.localPath.parent_path() / announcedName, toJSON(file).stringify(true));
 }
 
-Status FileCache::write(const CloudFile& file, std::unique_lock<std::mutex> writing) {
+Status FileCache::write(const CloudFile& file, std::unique_lock<std::mutex> writing, bool hasHappened) {
     const Path folder = file.localPath.parent_path();
     Status status = FileUtil::writeFile(folder / recordName, toJSON(file).stringify(true));
     CloudFile before;
     {
         std::lock_guard lock(mutex_);
         // A download that ends after its user has signed out doesn't belong to the open cache.
-        if (status.isError() || folder.parent_path() != folder_)
+        if ((status.isError() && !hasHappened) || folder.parent_path() != folder_)
             return status;
         const Entry entry{folder.filename(), file};
         if (const auto [known, isNew] = entries_.insert(entry); !isNew) {
@@ -252,7 +252,7 @@ void FileCache::change(const Path& file, const std::function<void(CloudFile&)>& 
     // The copies of a record share this JSON tree, which other threads may be reading.
     record->openArguments = record->openArguments.duplicate();
     change(*record);
-    if (const Status status = write(*record, std::move(writing)); status.isError())
+    if (const Status status = write(*record, std::move(writing), true); status.isError())
         appLog(LogType::warning, L"The record of a cached design can't be written: " + status.toString());
 }
 

@@ -84,7 +84,9 @@ private:
                                                boost::multi_index::key<&Entry::lineage, &Entry::folder>>>>;
 
     auto versionsOf(const HString& lineageUrn) const;
-    Status write(const CloudFile& file, std::unique_lock<std::mutex> writing);
+    /// With `hasHappened`, the cache knows the file's new state even if the record can't be written, as on a
+    /// full disk. Otherwise the user's own upload would be taken for a newer version of somebody else.
+    Status write(const CloudFile& file, std::unique_lock<std::mutex> writing, bool hasHappened = false);
 
     /// Locked while files are written. Lookups don't need it, so they don't wait.
     FolderLocks writing_;

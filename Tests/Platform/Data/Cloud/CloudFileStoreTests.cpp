@@ -736,6 +736,23 @@ TEST(FileCache, APictureThatAPowerFailureHasCutOffCountsAsMissing) {
     }
 }
 
+TEST(FileCache, KnowsTheUploadedVersionAlsoIfTheDiskIsFull) {
+    Ks::CloudService::FileCache cache;
+    const auto folder = Tests::newFolder();
+    cache.open(folder);
+    Ks::CloudService::CloudFile file;
+    file.lineageUrn = "urn:varn.local:lineage:1";
+    file.versionNumber = 1;
+    file.localPath = folder / "1/Part.v3d";
+    ASSERT_TRUE(cache.save(file).isOk());
+    // No file can take the place of a folder that isn't empty.
+    const auto record = folder / "1/item.json";
+    ASSERT_TRUE(std::filesystem::remove(record));
+    std::filesystem::create_directories(record / "full");
+    cache.change(file.localPath, [](auto& uploaded) { uploaded.versionNumber = 2; });
+    EXPECT_EQ(cache.files().front().versionNumber, 2) << "else the next save seems to pass newer changes";
+}
+
 TEST(FileCache, DoesNotLetDesignsWaitForEachOther) {
     Ks::CloudService::FileCache cache;
     const auto folder = Tests::newFolder();
