@@ -24,6 +24,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <csignal>
+#include <iostream>
 #include <thread>
 
 namespace Ks {
@@ -447,9 +448,11 @@ PyObject* pause(PyObject*, PyObject*) {
     Py_RETURN_NONE;
 }
 
+/// The process of the program. A script can fork others, which have none of its threads and must not use its
+/// data.
+const pid_t program = ::getpid();
+
 PyObject* runLine(PyObject*, PyObject* argument) {
-    // The program has none of its threads in a forked process, and doesn't protect its data there.
-    static const pid_t program = ::getpid();
     if (::getpid() != program)
         return Py_BuildValue("(is)", 1, "Only the script itself can run text commands, not its processes.");
     // With question marks in their place, two files of different names would become one.
@@ -669,6 +672,17 @@ bool endedWell() {
     return well;
 }
 
+/// Called when a script, or one of its functions, has ended. A process that it has forked ends here too.
+/// Otherwise it would go on as a second program and run the next lines again.
+void endForkedProcess(const Owned& result) {
+    if (::getpid() == program)
+        return;
+    const bool isWell = result || endedWell();
+    if (!isWell)
+        std::cerr << takeException() << std::endl;
+    ::_exit(isWell ? 0 : 1);
+}
+
 }  // namespace
 
 PythonApiModule::PythonApiModule(HString name, HString help)
@@ -756,6 +770,7 @@ bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
         const Owned result(value ? PyObject_CallFunction(PyDict_GetItemString(preludeNamespace(), "_notify"),
                                                          "OO", function_.get(), value.get())
                                  : nullptr);
+        endForkedProcess(result);
         isRefused = result.get() == Py_False;
         if (!status && watch && watched->isCancelled())
             cancelled.insert(function_.get());
@@ -895,6 +910,7 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     const Owned compiled(isWhole ? Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input)
                                  : nullptr);
     const Owned result(compiled ? PyEval_EvalCode(compiled.get(), globals, globals) : nullptr);
+    endForkedProcess(result);
     if (!result && watched->isCancelled())
         status += LongWork::cancelled();
     else if (!result && !endedWell())

@@ -595,6 +595,18 @@ TEST(Execute, lets_no_python_script_take_the_work_with_it) {
     EXPECT_THAT(next.output, HasSubstr("new-1")) << next.errors;
 }
 
+TEST(Execute, runs_no_line_twice_after_a_script_has_forked_a_process) {
+    std::filesystem::current_path(Tests::newFolder());
+    Ks::FileUtil::writeFile("fork.py",
+                            "import os, sys\nchild = os.fork()\nif not child: sys.exit(0)\n"
+                            "print('status', os.waitpid(child, 0)[1])");
+    Ks::FileUtil::writeFile("next.py", "open('runs', 'a').write('x')");
+    const auto outcome = Tests::execute(
+        {"KuCommands.RunScriptCmd fork.py", "KuCommands.RunScriptCmd next.py"}, Tests::newFolder());
+    EXPECT_THAT(outcome.output, HasSubstr("status 0")) << outcome.errors;
+    EXPECT_EQ(Ks::FileUtil::readTextFile("runs"), "x");
+}
+
 TEST(Execute, leaves_only_the_recovery_copies_that_it_was_told_to_make) {
     const auto data = Tests::newFolder();
     std::filesystem::current_path(Tests::newFolder());
