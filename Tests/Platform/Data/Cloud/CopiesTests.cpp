@@ -403,11 +403,11 @@ INSTANTIATE_TEST_SUITE_P(
 TEST_F(Copies, OfAVersionThatArrivedWhileTheNextSaveWaitedAreOfferedAfterABackup) {
     save("one");
     const fs::path backup = backUp();
-    Tests::run(L"Store.Answers slow 1000 upload");
+    Tests::run(L"Store.Answers slow 2000 upload");
     save("two");
     save("three");
-    Tests::waitUntil([&] { return store->numQueuedFiles() == 1; });
-    store->stopUploadThreads();
+    // Waits until the first of them has arrived, and lets the other one stay in the queue.
+    store->stopUploadThreads(std::chrono::seconds(30));
     Tests::run(L"Store.Answers good");
     ASSERT_EQ(service.item(lineage)->tipVersion, 2);
     putBack(backup);
