@@ -1479,7 +1479,6 @@ TEST_F(LinkedDesignsTest, SaveAsBringsADrawingWhoseFirstSaveIsOnItsWay) {
 
 TEST_F(LinkedDesignsTest, SaveAsBringsDrawingsWhileSavesArrive) {
     Document* const block = design("Block");
-    const HString id = ToHString(block->lineageId());
     drawingOf(block, "Block 1");
     addBody(block, L"Tower", 8);
     save(block);
@@ -1497,7 +1496,10 @@ TEST_F(LinkedDesignsTest, SaveAsBringsDrawingsWhileSavesArrive) {
                 await();
         }
     } arrival;
-    arrival.await = [&] { Tests::waitUntil([&] { return service.item(id)->tipVersion == 3; }); };
+    arrival.await = [file = Ks::toPath(block->path())] {
+        Tests::waitUntil(
+            [&] { return CloudService::CloudFileStore::get()->fileByPath(file)->versionNumber == 3; });
+    };
     DocumentEventSource::get()->subscribe(&arrival);
     saveAs(L"Shelf");
     DocumentEventSource::get()->unsubscribe(&arrival);
