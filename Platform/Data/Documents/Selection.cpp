@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/LinkedGeometry.h"
 
 #include <algorithm>
 #include <sstream>
@@ -14,8 +15,9 @@ ObjectPath::ObjectPath(Entity* leaf) {
 }
 
 Entity* ObjectPath::leaf() const {
-    const bool isGone =
-        std::ranges::any_of(entities_, [](const auto& entity) { return entity->isDeleted(); });
+    const bool isGone = std::ranges::any_of(entities_, [](const auto& entity) {
+        return entity->isDeleted() || LinkedGeometry::isMissing(*entity);
+    });
     return entities_.empty() || isGone ? nullptr : entities_.back().get();
 }
 
@@ -46,7 +48,7 @@ ObjectPath ObjectPath::fromString(Asset* asset, std::string_view text) {
     std::istringstream ids{HString(text)};
     for (HString id; std::getline(ids, id, '/');) {
         Entity* entity = asset ? asset->entity(std::strtoll(id.c_str(), nullptr, 10)) : nullptr;
-        if (!entity)
+        if (!entity || LinkedGeometry::isMissing(*entity))
             return {};
         entities.push_back(entity);
         if (const auto* const instance = query<Comp::ComponentInstance>(entity)) {

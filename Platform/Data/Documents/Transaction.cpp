@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/LinkedGeometry.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/SavedView.h"
 #include "Platform/Data/Documents/StepOrder.h"
@@ -416,7 +417,8 @@ void TransactionMgr::announce(const std::vector<Transaction::Edit>& edits) {
                 seen[edit.entity.get()] |= edit.key.empty();
         }
         for (const auto& [entity, cameOrWent] : seen) {
-            auto& list = entity->isDeleted() ? event.removed : cameOrWent ? event.added : event.changed;
+            const bool isGone = entity->isDeleted() || LinkedGeometry::isMissing(*entity);
+            auto& list = isGone ? event.removed : cameOrWent ? event.added : event.changed;
             list.push_back(entity);
         }
         AssetEventSource::get()->fireEntitiesChanged(event);

@@ -576,7 +576,12 @@ TEST_F(LinkedDesignsTest, ADerivedDesignRemembersPartsThatItsSourceLacksForAWhil
     for (auto* const object : root(pin)->children<DesignObject>())
         pin->activeAsset()->remove(object);
     step.commit();
+    const ObjectPath rod = ObjectPath(root(holder)->instances().at(0)).child(derived->bodies().at(1));
+    Ku::SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(rod)});
     EXPECT_EQ(update(), "");
+    EXPECT_TRUE(Ku::SelectionMgr::activeSessionSelectionSet()->selections().empty())
+        << "Delete would make the design forget the body";
+    EXPECT_NE(attempt("Selections.Set " + rod.toString()).code, 0);
     EXPECT_TRUE(visibleBodies(holder->activeAsset()).empty());
     EXPECT_THAT(run("Configurations.List"), Not(HasSubstr("Rod")));
     EXPECT_NE(attempt("Configurations.Show Less Rod on").code, 0);
