@@ -156,6 +156,8 @@ struct Part {
     /// Its place and size, so that parts with the same name can be told apart.
     HString box;
     HString name;
+    /// Whether the source lacked it already at the last update.
+    bool wasMissing = false;
 
     /// The ways to the components that contain it, from the outermost.
     std::vector<HString> components() const {
@@ -248,7 +250,11 @@ std::map<HString, HString> findFormer(const std::vector<Part>& former, const std
         const HString key = placeAndName(part, others);
         return key.empty() ? key : key + '\t' + part.box;
     });
-    compare(placeAndName);
+    // A part that was missing doesn't return elsewhere. Otherwise a new one would stay hidden or deleted,
+    // since it has the same name.
+    compare([&](const Part& part, const auto& others) {
+        return part.wasMissing ? HString() : placeAndName(part, others);
+    });
     return found;
 }
 
@@ -302,13 +308,17 @@ public:
         };
         std::vector<Part> former;
         std::set<HString> listed;
-        for (const HString& line : holder->get<std::vector<HString>>("sourceParts")) {
-            std::istringstream words(line);
-            Part& part = former.emplace_back();
-            std::getline(std::getline(std::getline(words, part.way, '\t'), part.box, '\t'), part.name, '\0');
-            part.way = renew(part.way);
-            if (!part.name.empty())
-                listed.insert(part.way);
+        for (const char* const key : {"sourceParts", "missingParts"}) {
+            for (const HString& line : holder->get<std::vector<HString>>(key)) {
+                std::istringstream words(line);
+                Part& part = former.emplace_back();
+                std::getline(std::getline(std::getline(words, part.way, '\t'), part.box, '\t'), part.name,
+                             '\0');
+                part.way = renew(part.way);
+                part.wasMissing = key == HString("missingParts");
+                if (!part.name.empty())
+                    listed.insert(part.way);
+            }
         }
         for (const auto& [id, entity] : holder->asset()->entities()) {
             T* const object = entity->get<HString>(mark) == linkName_ ? query<T>(entity.get()) : nullptr;
@@ -365,9 +375,8 @@ public:
             object->set("mesh", {});
             setAside(object.get(), list);
         }
-        // The present parts come first, since a new one is rather one of them than one that was missing.
-        known_.insert(known_.end(), missing_.begin(), missing_.end());
         holder_->set("sourceParts", known_);
+        holder_->set("missingParts", missing_.empty() ? Property() : Property(missing_));
         return list;
     }
 
@@ -377,8 +386,9 @@ private:
     Entity* const holder_;
     const char* const mark_;
     const HString linkName_;
-    /// The former ways of the present parts that aren't new, and the parts that the design has or had.
+    /// The former ways of the present parts that aren't new.
     std::map<HString, HString> former_;
+    /// The parts that the source has, and those that it had.
     std::vector<HString> known_, missing_;
     std::multimap<HString, StrongRef<T>> objects_;
 };

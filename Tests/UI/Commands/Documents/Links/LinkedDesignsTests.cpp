@@ -656,6 +656,9 @@ TEST_F(LinkedDesignsTest, BodiesFromAnotherProgramWithTheSameNameAreKnownByTheir
     EXPECT_EQ(update({1, 2, 3, 4}), "Screw 1 Screw 3 Last 4 ");
     EXPECT_EQ(update({5, 4, 3, 2}), "Screw 5 Screw 3 Last 4 ") << "the first one was moved";
     EXPECT_EQ(update({2, 4, 5, 6}), "Screw 5 Screw 6 Last 4 ") << "another one was moved";
+    EXPECT_EQ(update({4, 5, 6}), "Screw 5 Screw 6 Last 4 ");
+    EXPECT_EQ(update({4, 5, 6, 7}), "Screw 5 Screw 6 Last 4 Screw 7 ") << "this isn't the deleted one";
+    EXPECT_EQ(update({2, 4, 5, 6, 7}), "Screw 5 Screw 6 Last 4 Screw 7 ") << "this is the deleted one";
 }
 
 TEST_F(LinkedDesignsTest, ANewPartIsNotTakenForADeletedOneWithTheSameName) {
