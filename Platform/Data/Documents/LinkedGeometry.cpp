@@ -278,7 +278,7 @@ void setAside(Entity* object, Entity* list) {
 }
 
 /// Moves an object from the list to its former place, or below the derived component if the user has deleted
-/// that place meanwhile.
+/// that place meanwhile. An instance gets another number if a new one has its name.
 void bringBack(Entity* object) {
     if (!isMissing(*object))
         return;
@@ -286,6 +286,12 @@ void bringBack(Entity* object) {
     Entity* const place = object->asset()->entity(id);
     object->parent(place || id == 0 ? place : object->parent()->parent());
     object->set("formerParent", {});
+    auto* const instance = query<Comp::ComponentInstance>(object);
+    const auto* const around = instance ? query<Component>(instance->parent()) : nullptr;
+    const IString name = object->name();
+    if (around &&
+        std::ranges::count(around->instances(), name, [](const auto* each) { return each->name(); }) > 1)
+        instance->name(Comp::numberedName(name.substr(0, name.rfind(L':')), *around, instance));
 }
 
 /// The objects that a design has taken from the source of a link. They stay when the source changes, so that

@@ -683,6 +683,35 @@ TEST_F(LinkedDesignsTest, ANewPartIsNotTakenForADeletedOneWithTheSameName) {
     EXPECT_EQ(bodies(), 3u) << "this is the deleted one";
 }
 
+TEST_F(LinkedDesignsTest, ADerivedPartThatReturnsGetsAnotherNumberThanANewOne) {
+    Document* const pin = design("Pin");
+    Document* const rig = newDesign(L"Rig");
+    const auto* const adapter = query<Comp::ComponentAssetAdapter>(rig->activeAsset()->adapter());
+    const auto insertAt = [&](double x) {
+        return adapter->insert(pin, root(rig), DrGeMatrix3d::translation({x, 0, 0}));
+    };
+    Comp::ComponentInstance* const first = insertAt(5);
+    save(rig, "Rig");
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Rig");
+    const Comp::Component* const derived = root(holder)->instances().at(0)->targetComponent();
+    const auto update = [&] {
+        save(rig);
+        activate(holder);
+        run("Commands.Start XRefsBUComputeCmd");
+        HString found;
+        for (const auto* instance : derived->instances())
+            found += ToHString(instance->name()) + " ";
+        return found;
+    };
+    rig->activeAsset()->remove(first);
+    EXPECT_EQ(update(), "");
+    insertAt(10);
+    EXPECT_EQ(update(), "Pin:1 ");
+    insertAt(5);
+    EXPECT_EQ(update(), "Pin:1 Pin:2 ");
+}
+
 TEST_F(LinkedDesignsTest, AnOpenDrawingHearsOfAColleaguesVersion) {
     Document* const block = design("Block");
     const Document* const drawing = drawingOf(block, "Sheet");
