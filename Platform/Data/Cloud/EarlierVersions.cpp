@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/QueuedFiles.h"
+#include "Platform/Data/Cloud/RefusedSaves.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -564,11 +565,24 @@ bool isShownHere(const HString& versionUrn) {
     const auto isShown = [&](Document* open) {
         return ToHString(open->url()) == versionUrn && !linksTo(open).empty();
     };
+    // The component may have arrived with another upload than the save. If its project has refused it, it may
+    // be a version of another design.
+    const auto hasBecome = [&](const JSONRef& component) {
+        const HString upload = component.asHString();
+        if (Store::isVersionId(upload))
+            return upload == versionUrn;
+        if (const auto arrived = LocalService::get()->version(upload))
+            return arrived->id == versionUrn;
+        const auto moved = CloudService::movedDesigns();
+        const auto design = moved.find(upload);
+        return design != moved.end() && design->second.versionUrn() == versionUrn;
+    };
     const auto names = [&](const CloudService::QueueItem& save) {
         const auto refers = [&](const Store::Reference& reference) {
             return versionUrn == Store::versionId(reference.toItemId, reference.toVersion);
         };
         return std::ranges::any_of(CloudService::QueuedFiles::references(save), refers) ||
+               std::ranges::any_of(save.arguments["properties"]["shown"].children(), hasBecome) ||
                save.arguments.stringify().find(versionUrn) != HString::npos;
     };
     return std::ranges::any_of(DocumentMgr::get()->openDocuments(), isShown) ||

@@ -309,6 +309,25 @@ TEST_F(EarlierAssemblies, ShowAComponentThatArrivesLater) {
     EXPECT_EQ(state(open(saved)), "2/2");
 }
 
+TEST_F(EarlierAssemblies, KeepTheComponentsOfTheirSavesThatStillWait) {
+    const HString pinLineage = ToHString(pin->lineageId());
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    for (Document* const saved : {rig, pin, rig}) {
+        addBody(pin, L"Offline", 2);
+        addBody(saved, L"Offline", 2);
+        activate(saved);
+        run("Dashboard.SaveCmd Changed");
+    }
+    closeAll();
+    run("Store.Colleague reserve Rig");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    Tests::waitUntil([&] { return service.item(pinLineage)->tipVersion == 4; });
+    for (const int number : {2, 3, 4})
+        EXPECT_EQ(EarlierVersions::isShownHere(Store::versionId(pinLineage, number)), number != 3) << number;
+    run("Store.Colleague release Rig");
+    waitForUploads();
+}
+
 TEST_F(EarlierAssemblies, LoseTheNameAndSayWhyIfTheSaveOfAComponentIsCancelled) {
     const auto names = [this] { return service.milestones(ToHString(rig->lineageId())).size(); };
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);

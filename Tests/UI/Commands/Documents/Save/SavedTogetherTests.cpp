@@ -1582,6 +1582,7 @@ TEST_F(SavedElsewhere, AnAssemblyDoesNotWaitForLaterChangesToItsComponent) {
     run("KuCommands.WorkOffline 0");
     Tests::waitUntil([&] { return names(home).size() == 2; });
     const HString copy = item("Pin", home).id;
+    EXPECT_TRUE(EarlierVersions::isShownHere(Store::versionId(copy, 1)));
     EXPECT_TRUE(service.renameItem(copy, "Moved").isOk());
     run("KuCommands.WorkOffline 1");
     addBody(open(copy), L"Rib", 3);
