@@ -189,9 +189,24 @@ std::optional<CloudFile> lastVersionOf(const CloudFile& cached) {
     return isNeeded ? std::optional(version) : std::nullopt;
 }
 
+/// Whether versions before this one are lost, too, and not among the cached files. The cache normally has
+/// only the newest version of a design.
+bool lacksEarlier(const CloudFile& lost, const std::vector<CloudFile>& files) {
+    const auto isHere = [&](int number) {
+        return std::ranges::any_of(files, [&](const CloudFile& file) {
+            return file.lineageUrn == lost.lineageUrn && file.versionNumber == number;
+        });
+    };
+    int number = lost.versionNumber - 1;
+    const int kept = Store::numberOfVersion(versionBefore(lost));
+    while (number > kept && isHere(number))
+        --number;
+    return number > kept;
+}
+
 constexpr const wchar_t* noticeId = L"LostVersions";
 
-void tell(const std::set<IString>& names) {
+void tell(const std::set<IString>& names, bool areEarlierMissing) {
     const auto text = [](const char* key, const char* english) {
         return StringTable::getLocalizedString("KsData", key, english);
     };
@@ -206,9 +221,13 @@ void tell(const std::set<IString>& names) {
          .presentation = NotificationInfo::stickyToast,
          .id = noticeId,
          .heading = text("VersionsLostTitle", "Older projects"),
-         .message = text("VersionsLost",
-                         "Your projects lack what this computer had saved, as after a backup was put back:") +
-                    L" " + list + L". " + text("VersionsKept", "Recover Documents in the File menu has it."),
+         .message =
+             text("VersionsLost",
+                  "Your projects lack what this computer had saved, as after a backup was put back:") +
+             L" " + list + L". " + text("VersionsKept", "Recover Documents in the File menu has it.") +
+             (areEarlierMissing
+                  ? L" " + text("VersionsGone", "Earlier versions are missing, too, and aren't listed there.")
+                  : IString()),
          .linkText = text("VersionsShow", "Recover Documents"),
          .linkUrl = L"executeCommand/NotifyAutoSaveFilesCommand"});
 }
@@ -305,6 +324,7 @@ void offerFilesOfFormerAccounts(const HString& user) {
     Accounts::get()->rememberOwner();
     const IString loss = ToIString(Store::newId());
     std::set<IString> names;
+    bool areEarlierMissing = false;
     for (const fs::path& uploads : folderEntries(PathInfo::uploadsDirectory())) {
         const HString account = uploads.filename();
         if (account == user || service().user(account) || service().localUserId().empty() ||
@@ -316,6 +336,7 @@ void offerFilesOfFormerAccounts(const HString& user) {
         const auto offer = [&](const CloudFile& cached, const fs::path& file) {
             if (!markOffered(file))
                 return;
+            areEarlierMissing |= lacksEarlier(cached, cache.files());
             const Status kept = keepForRecovery(file, copyOf(cached, false, loss));
             if (kept.isOk())
                 names.insert(cached.displayName());
@@ -343,7 +364,7 @@ void offerFilesOfFormerAccounts(const HString& user) {
         }
     }
     if (!names.empty())
-        tell(names);
+        tell(names, areEarlierMissing);
 }
 
 HString knownVersion(const HString& versionUrn, const fs::path& work) {
@@ -581,6 +602,7 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
     }
     const IString loss = ToIString(Store::newId());
     std::set<IString> names;
+    bool areEarlierMissing = false;
     for (const CloudFile& cached : lost) {
         AutoSaveController::get()->replaceVersion(cached.versionUrn, versionBefore(cached));
         if (cached.isWorkingCopy() && uploads.hasSave(cached.lineageUrn)) {
@@ -592,6 +614,7 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
         if (!item && cached.isWorkingCopy())
             copy.converts = convertedBy(cached, lost);
         const bool hasVersion = isStored(copy, cached.localPath);
+        areEarlierMissing |= !hasVersion && lacksEarlier(cached, lost);
         const Status kept =
             hasVersion || hasCopy(cached) ? Status() : keepForRecovery(cached.localPath, std::move(copy));
         if (kept.isError()) {
@@ -604,7 +627,7 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
             names.insert(cached.displayName());
     }
     if (!names.empty())
-        tell(names);
+        tell(names, areEarlierMissing);
 }
 
 }  // namespace Ks::CloudService

@@ -225,6 +225,8 @@ TEST_F(Copies, NewerThanARestoredBackupAreOfferedForRecovery) {
     EXPECT_FALSE(document->isDirty());
     Tests::waitUntil([] { return !notice().empty(); });
     EXPECT_THAT(notice(), testing::HasSubstr("Bracket v3"));
+    EXPECT_THAT(notice(), testing::HasSubstr("Earlier versions are missing"))
+        << "the cache has only the newest one";
     const auto copies = recoveryCopies();
     ASSERT_EQ(copies.size(), 1u);
     EXPECT_EQ(copies[0].oriSourceFile, Ks::ToIString(cached));
@@ -281,6 +283,8 @@ TEST_F(Copies, OfEarlierVersionsGoWhenTheirProjectHasThemAgain) {
     EXPECT_FALSE(store->downloadVersion(Ks::Store::versionId(lineage, 2), downloaded).empty());
     restore(backup);
     EXPECT_EQ(recoveryCopies().size(), 2u);
+    Tests::waitUntil([] { return !notice().empty(); });
+    EXPECT_THAT(notice(), testing::Not(testing::HasSubstr("missing")));
     restore(newest);
     EXPECT_TRUE(recoveryCopies().empty());
 }
