@@ -25,6 +25,8 @@
 #include <unistd.h>
 #include <fstream>
 #include <future>
+#include <ranges>
+#include <set>
 #include <thread>
 
 namespace fs = std::filesystem;
@@ -114,11 +116,20 @@ void tellOfDamagedRecord(const fs::path& kept) {
                                      "Rescued upload");
 }
 
-void tellOfInterruptedUpload() {
+/// `missing` are files that were read but not queued. Others of the same upload may have arrived, or not even
+/// been read.
+void tellOfInterruptedUpload(const std::set<IString>& missing) {
+    constexpr std::ptrdiff_t most = 5;
+    IString list;
+    for (const IString& name : missing | std::views::take(most))
+        list += (list.empty() ? L"" : L", ") + Strings::sanitizeName(name);
+    if (std::ssize(missing) > most)
+        list += L", …";
     const IString message =
         text("UploadInterrupted",
-             "The program ended while you were uploading files, before it had read all of "
-             "them. None of them was uploaded. Upload them again.");
+             "The program ended while you were uploading files. Upload those again that haven't "
+             "arrived, such as:") +
+        L" " + list;
     Application::get()->tasks()->add([message] { CloudFileStore::fireErrorMessage(message); },
                                      "Interrupted upload");
 }
@@ -279,11 +290,12 @@ void QueuedFiles::discard(const QueueItem& item) {
 std::vector<QueueItem> QueuedFiles::find(const fs::path& queue) {
     std::vector<QueueItem> found;
     std::error_code error;
-    int interrupted = 0;
+    std::set<IString> interrupted;
     for (const fs::path& each : folderEntries(queue)) {
         if (each.extension() == ".new" || each.extension() == removed) {
-            const bool isNew = each.extension() == ".new";
-            interrupted += isNew && isImport(fromJSON(readJSONFile(each / recordName), each));
+            const QueueItem item = fromJSON(readJSONFile(each / recordName), each);
+            if (each.extension() == ".new" && isImport(item))
+                interrupted.insert(item.fileName());
             fs::remove_all(each, error);
         } else if (QueueItem item = fromJSON(readJSONFile(each / recordName), each); hasRecord(item)) {
             found.push_back(std::move(item));
@@ -291,8 +303,8 @@ std::vector<QueueItem> QueuedFiles::find(const fs::path& queue) {
             tellOfDamagedRecord(kept);
         }
     }
-    if (interrupted > 0)
-        tellOfInterruptedUpload();
+    if (!interrupted.empty())
+        tellOfInterruptedUpload(interrupted);
     std::ranges::sort(found, {}, &QueueItem::id);
     return found;
 }

@@ -787,7 +787,7 @@ TEST_F(Upload, TheNextStartSaysThatTheEndOfTheProgramHasStoppedIt) {
     const Tests::LoggedLines log;
     store->logOut();
     store->authenticate();
-    const auto isTold = [&] { return log.lines().find("None of them was uploaded") != HString::npos; };
+    const auto isTold = [&] { return log.lines().find("haven't arrived, such as: a.txt") != HString::npos; };
     Tests::waitUntil(isTold);
     EXPECT_TRUE(isTold());
     waitForUploads();
