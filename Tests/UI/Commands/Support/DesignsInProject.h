@@ -4,6 +4,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Shapes.h"
 #include "Tests/Support/SignedIn.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
@@ -97,6 +98,14 @@ protected:
     void closeAll() {
         while (documents->documents() > 0)
             documents->document(0)->close();
+    }
+    /// Makes recovery copies of all unsaved changes, and closes all designs without deleting the copies.
+    void crash() {
+        auto* const recovery = Ks::AutoSaveController::get();
+        EXPECT_TRUE(recovery->backUpAll());
+        recovery->remoteTermination(true);
+        closeAll();
+        recovery->remoteTermination(false);
     }
 
     /// Copies the data of all projects.

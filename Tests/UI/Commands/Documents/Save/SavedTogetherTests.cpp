@@ -309,7 +309,6 @@ TEST_F(SavedTogether, UndoTakesBackNoOlderStepAfterAChangedComponentWasSavedAsAn
 }
 
 TEST_F(SavedTogether, ARecoveredAssemblyKeepsOnlyWhatWasChangedInItWhenTheComponentIsSavedAsAnotherDesign) {
-    auto* const recovery = AutoSaveController::get();
     for (const bool isInPlace : {true, false}) {
         SCOPED_TRACE(isInPlace ? "changed in the assembly" : "changed in its own tab");
         closeAll();
@@ -324,10 +323,7 @@ TEST_F(SavedTogether, ARecoveredAssemblyKeepsOnlyWhatWasChangedInItWhenTheCompon
         addBody(part, L"Rod", 2);
         if (isInPlace)
             EIPMgr::get()->endEditInPlace(assembly);
-        EXPECT_TRUE(recovery->backUpAll());
-        recovery->remoteTermination(true);
-        closeAll();
-        recovery->remoteTermination(false);
+        crash();
 
         run("AutoSave.RecoveryByName Top");
         Document* const recovered = shown();
@@ -797,11 +793,7 @@ TEST_F(SavedTogether, ARecoveredAssemblyShowsTheSeparateCopyThatItsComponentHasB
     changeInPlace(pin);
     run("Store.Colleague convert Pin");
     addBody(top, L"Rail", 1);
-    auto* const recovery = AutoSaveController::get();
-    EXPECT_TRUE(recovery->backUpAll());
-    recovery->remoteTermination(true);
-    closeAll();
-    recovery->remoteTermination(false);
+    crash();
     run("KuCommands.WorkOffline 0");
     waitForUploads();
     // The recovered assembly was made from the user's last save, so there is nothing newer to ask about.
@@ -1212,12 +1204,8 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsADesignWhoseSaveItsComponentAwaited) {
              return rigIn(top);
          }},
         {"recovered", [&] {
-             auto* const recovery = AutoSaveController::get();
              addBody(open(item("Top", home).id), L"Rail", 1);
-             EXPECT_TRUE(recovery->backUpAll());
-             recovery->remoteTermination(true);
-             closeAll();
-             recovery->remoteTermination(false);
+             crash();
              run("AutoSave.RecoveryByName Top");
              return rigIn(documents->documentsByLineage(ToIString(item("Top", home).id)).front());
          }}};
@@ -1250,11 +1238,7 @@ TEST_F(SavedElsewhere, ARecoveredAssemblyFollowsAComponentThatWasSavedElsewhereS
     activate(rig);
     run("Dashboard.SaveCmd Changed");
     addBody(rig, L"Rail", 1);
-    auto* const recovery = AutoSaveController::get();
-    EXPECT_TRUE(recovery->backUpAll());
-    recovery->remoteTermination(true);
-    closeAll();
-    recovery->remoteTermination(false);
+    crash();
     run("Store.Colleague role Pin reader");
     Ku::ScriptedAnswers::get()->add(L"Save As");
     const SaveDialogs dialogs;
