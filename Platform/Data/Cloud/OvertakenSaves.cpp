@@ -375,6 +375,10 @@ bool lacksOnlyLinks(const Document& open) {
            });
 }
 
+bool hasNewestWork(const Document& open) {
+    return open.isCloudTipVersion() || lacksOnlyLinks(open);
+}
+
 bool isArriving(const HString& versionUrn, const std::vector<QueueItem>& saves) {
     return std::ranges::any_of(saves, [&](const QueueItem& save) {
         const auto arrived = service().version(save.id);

@@ -72,6 +72,8 @@ bool showsVersion(const Document& open, const HString& versionUrn);
 /// Whether an open assembly lacks nothing of its newest version but the links that the upload has led to
 /// separate copies. The next save leads them there again, so it takes the place of no other work.
 bool lacksOnlyLinks(const Document& open);
+/// Whether an open design has everything that its newest version has, except perhaps such links.
+bool hasNewestWork(const Document& open);
 /// Whether the version is one of these saves in the queue. Shortly before its end, an upload has already
 /// brought the version, but the open document doesn't know its number yet.
 bool isArriving(const HString& versionUrn, const std::vector<QueueItem>& saves);

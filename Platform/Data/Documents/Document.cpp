@@ -82,9 +82,9 @@ bool Document::replacesOtherWork() const {
 }
 
 bool Document::isOvertaken() const {
-    return isCloud() ? (!isCloudTipVersion() && !CloudService::lacksOnlyLinks(*this)) ||
-                           CloudService::isRenewedByFile(ToHString(lineageId()))
-                     : onDisk_ && replacesOtherWork();
+    return isCloud()
+               ? !CloudService::hasNewestWork(*this) || CloudService::isRenewedByFile(ToHString(lineageId()))
+               : onDisk_ && replacesOtherWork();
 }
 
 void Document::documentName(const IString& name) {

@@ -60,7 +60,7 @@ struct OpenDesign {
     }
     bool needsReservation() const {
         return Utility::isImplicitReservationEnabled() && document->isDirty() && !isOnlyViewed(*document) &&
-               (document->isCloudTipVersion() || CloudService::lacksOnlyLinks(*document)) &&
+               CloudService::hasNewestWork(*document) &&
                ICollaborationService::get()->canBeReserved(document.get());
     }
 };

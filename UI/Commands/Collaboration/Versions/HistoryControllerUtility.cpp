@@ -64,8 +64,7 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::Document*
         return "CV_NEEDSAVE";
     if (Ks::CloudService::CloudFileStore::get()->isDocumentUploading(Ks::toPath(document->path())))
         return "CV_UPLOADING";
-    return document->isCloudTipVersion() || Ks::CloudService::lacksOnlyLinks(*document) ? ""
-                                                                                        : "CV_HISTORICAL";
+    return Ks::CloudService::hasNewestWork(*document) ? "" : "CV_HISTORICAL";
 }
 
 Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& lineage) {

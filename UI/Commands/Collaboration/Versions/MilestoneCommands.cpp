@@ -350,7 +350,7 @@ IString whyNoVersion(bool fromSelection) {
     if (document->path().empty() ||
         (document->openedForReference() && Ks::UnsavedWork(document).canBeSaved()))
         return unavailable("CreateVersionDirtyTooltip", unsavedText);
-    if ((!document->isCloudTipVersion() && !Ks::CloudService::lacksOnlyLinks(*document)) ||
+    if (!Ks::CloudService::hasNewestWork(*document) ||
         (Ks::Utility::openAtTimeEnabled() && !Ks::DocumentMgr::get()->documentTimestamp(document).empty()))
         return outOfDate();
     if (!document->isCloud())
