@@ -104,14 +104,10 @@ bool showsChangesElsewhere(const QueueItem& save) {
             [&](const HString& component) { return isRefusedSave(component, shown[component].asHString()); }))
         return true;
     const auto moved = movedDesigns();
-    if (isAny([&](const HString& component) {
-            const auto design = moved.find(shown[component].asHString());
-            return design != moved.end() &&
-                   CloudFileStore::get()->isLineageQueued(design->second.file.lineageUrn);
-        }))
+    if (isAny([&](const HString& component) { return moved.contains(shown[component].asHString()); }))
         return true;
-    const auto designs = designsWithChanges(shown);
-    return isAny([&](const HString& component) { return designs.contains(component); });
+    const auto copies = separateCopies(shown);
+    return isAny([&](const HString& component) { return copies.contains(component); });
 }
 
 }  // namespace

@@ -43,6 +43,9 @@ std::map<HString, MovedDesign> movedDesigns() {
         int number = 0;
         for (const JSONRef& save : file.openArguments[movedSaves].children())
             moved[save.asHString()] = {file, ++number};
+    }
+    // The design that was saved elsewhere before stays known until the new one has taken its place.
+    for (const CloudFile& file : store->filesWith(movedAgain)) {
         for (const JSONRef& save : file.openArguments[movedAgain].children())
             moved[save.name()] = {file, save.asInt()};
     }
