@@ -8,5 +8,8 @@ namespace Ks {
 /// Replays that another one has started belong to that one. The function that was added last is called first,
 /// so that a module can finish what the user is doing before the modules below it look at the designs.
 void addReplayObserver(std::function<void(bool begins)> observer);
+/// Adds a function that is called before a recording begins. One that is still running gets the lines of what
+/// the function does.
+void addRecordingObserver(std::function<void()> observer);
 
 }  // namespace Ks

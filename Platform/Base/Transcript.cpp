@@ -57,6 +57,15 @@ void addReplayObserver(std::function<void(bool begins)> observer) {
     replayObservers().push_back(std::move(observer));
 }
 
+static std::vector<std::function<void()>>& recordingObservers() {
+    static auto* observers = new std::vector<std::function<void()>>;
+    return *observers;
+}
+
+void addRecordingObserver(std::function<void()> observer) {
+    recordingObservers().push_back(std::move(observer));
+}
+
 static void tellReplayObservers(bool begins) {
     for (const auto& observer : replayObservers() | std::views::reverse)
         observer(begins);
@@ -74,6 +83,8 @@ void TranscriptMgr::continueRun(int number) {
 }
 
 Status TranscriptMgr::startRecording(const fs::path& file) {
+    for (const auto& observer : recordingObservers())
+        observer();
     Status status = endRecording();
     std::lock_guard lock(mutex_);
     std::error_code ignored;

@@ -246,6 +246,15 @@ void CommandMgr::finishSteps() {
     }
 }
 
+void CommandMgr::endDialogs() {
+    const auto running = stack_;
+    for (auto command = running.rbegin(); command != running.rend(); ++command) {
+        const auto* const interactive = dynamic_cast<const InteractiveCommandBase*>(command->get());
+        if (interactive && interactive->hasDialog())
+            (*command)->endCommand(reasonToMakeRoom(**command));
+    }
+}
+
 void CommandMgr::cancelAll(bool keepsSteps) {
     for (;;) {
         // Skips a command that is ending already. It stays in the list while it shows a question.

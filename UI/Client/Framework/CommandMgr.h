@@ -40,6 +40,8 @@ public:
     /// Ends a command that changes the design in steps, and combines them into one. For code that changes the
     /// design while a command runs.
     void finishSteps();
+    /// Ends all dialogs, as another command's dialog does. What the user has entered is kept.
+    void endDialogs();
 
 private:
     friend class CommandBase;

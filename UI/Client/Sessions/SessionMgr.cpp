@@ -312,6 +312,18 @@ private:
 };
 const InputBeforeReplays inputBeforeReplays;
 
+/// A recording has no line that opens the dialogs of before. A replay could enter nothing into them.
+struct DialogsBeforeRecordings {
+    DialogsBeforeRecordings() {
+        Ks::addRecordingObserver([] {
+            CommandMgr::get()->endDialogs();
+            for (const auto& session : SessionMgr::assetSessions())
+                session->commandManager()->endDialogs();
+        });
+    }
+};
+const DialogsBeforeRecordings dialogsBeforeRecordings;
+
 }  // namespace
 
 }  // namespace Ku

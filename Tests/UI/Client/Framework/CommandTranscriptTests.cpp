@@ -198,4 +198,23 @@ TEST(CommandTranscripts, KeepWhatTheUserHasTypedWhenAScriptOrAReplayEndsHisDialo
     }
 }
 
+TEST(CommandTranscripts, BeginWithoutDialogsWhoseStartTheyLack) {
+    Ku::Info info(L"Counting", L"");
+    const CountingDef counting(&info);
+    const std::string start = "Commands.Start \"Counting\"\n";
+    const std::pair<int, std::string> cases[]{
+        {7, start + "Commands.SetInput \"count\" \"7\"\nCommands.Start CommitCommand\n"},
+        {0, start + "Commands.Start CancelCommand\n"}};
+    for (const auto& [typed, lines] : cases) {
+        const auto before = Tests::newFolder() / "before.txt", steps = Tests::newFolder() / "steps.txt";
+        ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(before).isOk());
+        openAndType(typed);
+        ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(steps).isOk());
+        EXPECT_FALSE(Ku::InteractiveCommandBaseUtil::activeInteractiveCommand());
+        Ks::TranscriptMgr::get()->endRecording();
+        EXPECT_EQ(*Ks::FileUtil::readTextFile(before), lines);
+        EXPECT_EQ(*Ks::FileUtil::readTextFile(steps), "");
+    }
+}
+
 }  // namespace
