@@ -202,6 +202,24 @@ def _end(folder):
     _write_open_files()
     gc.collect()  # completes archives and the like, which end with their object
 
+def _leave(raised):
+    """Ends a process that a script has forked. Its files and its status become as Python itself would make
+    them."""
+    status = 0
+    if isinstance(raised, SystemExit):
+        status = raised.code or 0
+        if not isinstance(status, int):
+            print(status, file=sys.stderr)
+            status = 1
+    elif raised is not None:
+        import traceback
+        traceback.print_exception(raised)
+        status = 1
+    _write_open_files()
+    os._exit(status & 255)
+
+os.register_at_fork(after_in_child=_kvn.forked)
+
 class _Output(io.TextIOBase):
     def write(self, text):
         _kvn.print(text)
@@ -474,6 +492,11 @@ PyObject* runLine(PyObject*, PyObject* argument) {
 /// On other threads, this only stores the text. It is passed on when the script prints or pauses on the
 /// user-interface thread.
 PyObject* print(PyObject*, PyObject* text) {
+    // A forked process has no windows that could show it.
+    if (::getpid() != program) {
+        std::cout << textOf(text) << std::flush;
+        Py_RETURN_NONE;
+    }
     printed.text += textOf(text);
     if (isUIThread())
         printed.tellLines();
@@ -483,6 +506,13 @@ PyObject* print(PyObject*, PyObject* text) {
 PyObject* flush(PyObject*, PyObject*) {
     if (isUIThread())
         printed.tell(printed.text.size());
+    Py_RETURN_NONE;
+}
+
+/// Called in a process that a script has forked. If a thread has forked it, it ends by `exit`, which would
+/// remove the temporary files of the program.
+PyObject* leaveProgram(PyObject*, PyObject*) {
+    ::on_exit([](int status, void*) { ::_exit(status); }, nullptr);
     Py_RETURN_NONE;
 }
 
@@ -553,6 +583,7 @@ PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr},
                            {"print", print, METH_O, nullptr},
                            {"flush", flush, METH_NOARGS, nullptr},
                            {"fail", failThread, METH_VARARGS, nullptr},
+                           {"forked", leaveProgram, METH_NOARGS, nullptr},
                            {nullptr, nullptr, 0, nullptr}};
 PyModuleDef nativeModule = {
     PyModuleDef_HEAD_INIT, "_kvn", nullptr, -1, functions, nullptr, nullptr, nullptr, nullptr};
@@ -674,13 +705,18 @@ bool endedWell() {
 
 /// Called when a script, or one of its functions, has ended. A process that it has forked ends here too.
 /// Otherwise it would go on as a second program and run the next lines again.
-void endForkedProcess(const Owned& result) {
+void endForkedProcess() {
     if (::getpid() == program)
         return;
-    const bool isWell = result || endedWell();
-    if (!isWell)
-        std::cerr << takeException() << std::endl;
-    ::_exit(isWell ? 0 : 1);
+    PyObject *type = nullptr, *value = nullptr, *trace = nullptr;
+    PyErr_Fetch(&type, &value, &trace);
+    PyErr_NormalizeException(&type, &value, &trace);
+    if (trace)
+        PyException_SetTraceback(value, trace);
+    const Owned left(PyObject_CallFunctionObjArgs(PyDict_GetItemString(preludeNamespace(), "_leave"),
+                                                  value ? value : Py_None, nullptr));
+    std::cerr << takeException() << std::endl;  // one of its files could not be written
+    ::_exit(1);
 }
 
 }  // namespace
@@ -770,7 +806,7 @@ bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
         const Owned result(value ? PyObject_CallFunction(PyDict_GetItemString(preludeNamespace(), "_notify"),
                                                          "OO", function_.get(), value.get())
                                  : nullptr);
-        endForkedProcess(result);
+        endForkedProcess();
         isRefused = result.get() == Py_False;
         if (!status && watch && watched->isCancelled())
             cancelled.insert(function_.get());
@@ -910,7 +946,7 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     const Owned compiled(isWhole ? Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input)
                                  : nullptr);
     const Owned result(compiled ? PyEval_EvalCode(compiled.get(), globals, globals) : nullptr);
-    endForkedProcess(result);
+    endForkedProcess();
     if (!result && watched->isCancelled())
         status += LongWork::cancelled();
     else if (!result && !endedWell())

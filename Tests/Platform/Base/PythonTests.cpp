@@ -147,6 +147,32 @@ TEST(Python, FilesThatAScriptHasNotClosedAreCompleteAtItsEnd) {
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
 }
 
+TEST(Python, AProcessThatAScriptForksCompletesItsOwnFilesAndKeepsThoseOfTheProgram) {
+    const auto temporary = Ks::TemporaryFile::generate("", "").parent_path();
+    std::filesystem::current_path(Tests::newFolder());
+    Ks::Status status;
+    EXPECT_EQ(script(R"(
+import os, sys, threading
+def tell(child): print(os.waitstatus_to_exitcode(os.waitpid(child, 0)[1]))
+def fork():
+    if child := os.fork(): tell(child)
+thread = threading.Thread(target=fork)
+thread.start()
+thread.join()
+if child := os.fork():
+    tell(child)
+else:
+    words = open('words', 'w')
+    words.write('all')
+    sys.exit(3)
+)",
+                     status),
+              "0\n3\n");
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(Ks::FileUtil::readTextFile("words"), "all");
+    EXPECT_TRUE(std::filesystem::exists(temporary));
+}
+
 TEST(Python, OtherThreadsOfAScriptReachTheProgram) {
     Ks::Status status;
     EXPECT_EQ(script(R"(
