@@ -218,12 +218,12 @@ void nameFormerOwners(HString& accessList, const struct stat& before, const stru
 }
 
 /// Gives other users the same access to a new file as to the file that it replaces, so that a private file
-/// stays private and a shared one stays shared. A new file that is already private doesn't change.
+/// stays private and a shared one stays shared.
 void takePermissions(const fs::path& former, const fs::path& file) {
     constexpr mode_t others = S_IRWXG | S_IRWXO;
     struct stat before {
     }, now{};
-    if (::stat(former.c_str(), &before) != 0 || ::stat(file.c_str(), &now) != 0 || !(now.st_mode & others))
+    if (::stat(former.c_str(), &before) != 0 || ::stat(file.c_str(), &now) != 0)
         return;
     copyAttributes(former, file);
     // The user may not be in the group of the former file.

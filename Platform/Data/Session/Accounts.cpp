@@ -41,6 +41,8 @@ fs::path sessionFile() {
 
 /// Creates the file so that only its owner can ever read it.
 Status writeProtected(const fs::path& file, const JSONNode& content) {
+    // The new file takes over the permissions of the present one.
+    FileUtil::makePrivate(file);
     return FileUtil::writeFile(file, [&](const fs::path& beside) -> Status {
         const int handle = ::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
         if (handle < 0)

@@ -16,10 +16,16 @@ TEST(Files, AReplacedFileStaysWhereItsLinkLeadsAndAsPrivateAsItWas) {
     const fs::path folder = Tests::newFolder(), file = folder / "Lamp.v3d", link = folder / "shortcut.v3d";
     ASSERT_TRUE(Ks::FileUtil::writeFile(file, "first").isOk());
     fs::create_symlink(file.filename(), link);
-    for (const fs::perms wanted : {fs::perms(0600), fs::perms(0664)}) {
+    // Some users let the system make all their new files private.
+    for (const auto& [wanted, newFilesLack] :
+         {std::pair(fs::perms(0600), 022), std::pair(fs::perms(0664), 022),
+          std::pair(fs::perms(0664), 077)}) {
         fs::permissions(file, wanted);
         const std::string content = std::to_string(int(wanted));
-        ASSERT_TRUE(Ks::FileUtil::writeFile(link, content).isOk());
+        const mode_t before = ::umask(mode_t(newFilesLack));
+        const Ks::Status status = Ks::FileUtil::writeFile(link, content);
+        ::umask(before);
+        ASSERT_TRUE(status.isOk());
         EXPECT_TRUE(fs::is_symlink(link));
         EXPECT_EQ(Ks::FileUtil::readTextFile(file), content);
         EXPECT_EQ(fs::status(file).permissions(), wanted);

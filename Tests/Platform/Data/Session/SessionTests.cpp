@@ -237,12 +237,16 @@ TEST_F(SignIn, KeepsSecretsInProtectedFilesOnly) {
     Tests::LoggedLines log;
     HString token;
     ASSERT_TRUE(accounts->create(L"Ada", L"", L"ada@example.com", L"very secret word", token).isOk());
+    namespace fs = std::filesystem;
+    // Everybody can read the file that is there, as after restoring a backup.
+    const fs::path session = Ks::PathInfo::userDataDirectoryLocal() / "accounts/session.json";
+    ASSERT_TRUE(Ks::FileUtil::writeFile(session, "{}").isOk());
+    fs::permissions(session, fs::perms(0644));
     auth->setUp(BaseAuth::Form::page, {}, [&] { return token; });
     auth->login(true);
     Ks::appLog(Ks::LogType::information, "a careless line with " + token);
     EXPECT_EQ(log.lines().find(token), HString::npos);
 
-    namespace fs = std::filesystem;
     for (const auto& entry : fs::recursive_directory_iterator(Tests::dataFolder())) {
         if (!entry.is_regular_file())
             continue;
