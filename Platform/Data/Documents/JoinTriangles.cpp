@@ -166,9 +166,34 @@ private:
     Indices above_;
 };
 
-/// Joins triangles into faces where they meet smoothly. Returns for each side whether it is an edge; an edge
-/// counts only at the first of the sides that share it.
-std::vector<char> findFaces(const Welded& welded, Groups& faces) {
+enum class Side : char { withinFace, edge, ofRepeatedTriangle };
+
+/// Removes the sides of repeated triangles, so that only the first of these remains, and returns the new end.
+/// All sides have the same two ends. Some files have a solid thousands of times at the same place, where each
+/// ray would meet all of them.
+Index* removeRepeated(const Welded& welded, Index* begin, Index* end, std::vector<Side>& kinds) {
+    const auto triangleAt = [&](Index side) {
+        const Index next = Welded::nextCorner(side);
+        return std::pair(welded.pointAt[side], welded.pointAt[Welded::nextCorner(next)]);
+    };
+    if (end - begin < 2 || (end - begin == 2 && triangleAt(begin[0]) != triangleAt(begin[1])))
+        return end;
+    std::sort(begin, end,
+              [&](Index a, Index b) { return std::pair(triangleAt(a), a) < std::pair(triangleAt(b), b); });
+    Index* last = begin;
+    for (const Index* side = begin + 1; side != end; ++side) {
+        if (triangleAt(*side) == triangleAt(*last))
+            kinds[*side] = Side::ofRepeatedTriangle;
+        else
+            *++last = *side;
+    }
+    std::sort(begin, ++last);
+    return last;
+}
+
+/// Joins triangles into faces where they meet smoothly. Returns the kind of each side; an edge counts only at
+/// the first of the sides that share it.
+std::vector<Side> findFaces(const Welded& welded, Groups& faces) {
     const auto meetSmoothly = [&](Index a, Index b) {
         constexpr double smooth = 0.866;  // 30 degrees
         const auto first = welded.normal(a), second = welded.normal(b);
@@ -176,7 +201,7 @@ std::vector<char> findFaces(const Welded& welded, Groups& faces) {
         return along > 0 &&
                along * along > smooth * smooth * first.dotProduct(first) * second.dotProduct(second);
     };
-    auto isEdge = largeVector<char>(welded.pointAt.size());
+    auto kinds = largeVector<Side>(welded.pointAt.size());
     Buckets sides(welded.pointAt.size(), welded.points.size(),
                   [&](Index side) { return welded.lowerEnd(side); });
     inParallel(welded.points.size(), [&](Index point) {
@@ -189,28 +214,31 @@ std::vector<char> findFaces(const Welded& welded, Groups& faces) {
             const Index far = welded.upperEnd(*side);
             Index* const next =
                 std::find_if(side, end, [&](Index other) { return welded.upperEnd(other) != far; });
-            if (next - side == 2 && meetSmoothly(side[0] / 3, side[1] / 3))
+            const auto count = removeRepeated(welded, side, next, kinds) - side;
+            if (count == 2 && meetSmoothly(side[0] / 3, side[1] / 3))
                 faces.join(side[0] / 3, side[1] / 3);
             else
-                isEdge[*side] = true;
+                kinds[*side] = Side::edge;
             side = next;
         }
     });
-    return isEdge;
+    return kinds;
 }
 
 /// Gives each face its own points, so that edges look sharp.
-std::shared_ptr<const Mesh> meshOf(const Welded& welded, Groups& faces, const std::vector<char>& isEdge) {
+std::shared_ptr<const Mesh> meshOf(const Welded& welded, Groups& faces, const std::vector<Side>& kinds) {
     const Indices order = Buckets(welded.triangles(), welded.triangles(), [&](Index triangle) {
                               return faces.of(triangle);
                           }).sorted;
     auto mesh = std::make_shared<Mesh>();
     reserveLarge(mesh->triangles, order.size());
-    reserveLarge(mesh->points,
-                 welded.points.size() + 2 * std::size_t(std::count(isEdge.begin(), isEdge.end(), 1)) + 1);
+    reserveLarge(mesh->points, welded.points.size() +
+                                   2 * std::size_t(std::count(kinds.begin(), kinds.end(), Side::edge)) + 1);
     auto placed = largeVector<Index>(welded.points.size(), none);
     Index firstOfFace = 0;
     for (const Index triangle : order) {
+        if (kinds[3 * triangle] == Side::ofRepeatedTriangle)
+            continue;
         if (faces.of(triangle) == triangle) {
             mesh->faces.push_back(
                 {L"Face " + std::to_wstring(mesh->faces.size() + 1), Index(mesh->triangles.size()), 0});
@@ -226,7 +254,7 @@ std::shared_ptr<const Mesh> meshOf(const Welded& welded, Groups& faces, const st
             corners[c] = placed[point];
         }
         for (Index c = 0; c < 3; ++c) {
-            if (isEdge[3 * triangle + c])
+            if (kinds[3 * triangle + c] == Side::edge)
                 mesh->edges.push_back({corners[c], corners[(c + 1) % 3]});
         }
         mesh->triangles.push_back(corners);
@@ -250,8 +278,8 @@ std::shared_ptr<const Mesh> joinTriangles(Triangles solid) {
     if (!goesOn(0.45))
         return nullptr;
     Groups faces(welded.triangles());
-    const auto isEdge = findFaces(welded, faces);
-    return goesOn(0.8) ? meshOf(welded, faces, isEdge) : nullptr;
+    const auto kinds = findFaces(welded, faces);
+    return goesOn(0.8) ? meshOf(welded, faces, kinds) : nullptr;
 }
 
 }  // namespace Ks

@@ -25,9 +25,9 @@ struct Triangles {
     std::optional<Color> color = {};
 };
 
-/// Joins triangles to a mesh. Faces end at sharp bends, where edges are added. Triangles without area are
-/// left out. Returns null when nothing remains, when there are too many triangles (over 700 million), or when
-/// the thread's progress is cancelled.
+/// Joins triangles to a mesh. Faces end at sharp bends, where edges are added. Triangles without area and
+/// repeated ones are left out. Returns null when nothing remains, when there are too many triangles (over 700
+/// million), or when the thread's progress is cancelled.
 std::shared_ptr<const Mesh> joinTriangles(Triangles solid);
 
 /// Adds bodies to a new design. Those that lie far from its origin get a component at their place.

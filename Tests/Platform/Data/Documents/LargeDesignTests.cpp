@@ -61,6 +61,25 @@ TEST(JoinedTriangles, AreTheSameHoweverThreadsShareThem) {
     EXPECT_TRUE(*mesh == *joinTriangles(shuffledCube(cuts)));
 }
 
+TEST(JoinedTriangles, AreThereOnceEvenIfTheFileRepeatsThem) {
+    const Triangles cube = shuffledCube(2);
+    Triangles repeated;
+    for (std::size_t turn = 0; turn < 3; ++turn) {
+        for (std::size_t corner = 0; corner < cube.corners.size(); ++corner) {
+            // A triangle remains the same one if the file begins it at another corner.
+            const std::size_t first = corner / 3 * 3;
+            repeated.corners.push_back(cube.corners[first + (corner + turn) % 3]);
+        }
+    }
+    const auto mesh = joinTriangles(cube);
+    EXPECT_TRUE(*joinTriangles(repeated) == *mesh);
+
+    // The same cube turned inside out has other triangles.
+    Triangles both = cube;
+    both.corners.insert(both.corners.end(), cube.corners.rbegin(), cube.corners.rend());
+    EXPECT_EQ(joinTriangles(both)->triangles.size(), 2 * mesh->triangles.size());
+}
+
 TEST(ExactSolids, KeepTheirTangentFacesAndTheNormalsOfTheirSurfaces) {
     const Translator* const translator = TranslatorFileRecognizer().translator(L"Knob.step");
     if (!translator)
