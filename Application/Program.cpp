@@ -74,6 +74,7 @@ void logQtMessage(QtMsgType type, const QMessageLogContext&, const QString& text
     static const QRegularExpression query(R"((https?://[^\s?']*)\?[^\s']*)");
     Ks::appLog(isTrouble ? Ks::LogType::warning : Ks::LogType::detail,
                "Qt: " + QString(text).replace(query, "\\1").toStdString());
+    backUpIfDisplayIsLost(text);
 }
 
 /// Sets HOME if it is missing, as in a service of the system. Otherwise the program would use a new, empty

@@ -4,6 +4,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Python.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 
@@ -62,14 +63,18 @@ void backUpAll() {
     Ks::AutoSaveController::get()->backUpAll();
 }
 
+/// Also keeps the recovery copies, which are otherwise deleted when their designs are closed.
+void backUpForNextStart() {
+    Ks::AutoSaveController::get()->remoteTermination(true);
+    backUpAll();
+}
+
 void end(int signal) {
     isServed = 1;
     if (std::exchange(received, signal) != 0)
         return;
     Ks::appLog(Ks::LogType::information, "The system ends the program: signal " + std::to_string(signal));
-    // Keeps the recovery copies, which are otherwise deleted when their designs are closed.
-    Ks::AutoSaveController::get()->remoteTermination(true);
-    backUpAll();
+    backUpForNextStart();
     stopHandling();
     Ks::PythonManager::get()->endWithin(std::chrono::seconds(5));
     leave();
@@ -82,6 +87,13 @@ void serve() {
 }
 
 }  // namespace
+
+void backUpIfDisplayIsLost(const QString& message) {
+    const bool isLost =
+        message.startsWith("The X11 connection broke") || message.startsWith("The Wayland connection broke");
+    if (isLost && Ks::isUIThread())
+        backUpForNextStart();
+}
 
 Termination::Termination() {
     // When a desktop ends the session, it closes the display soon and doesn't wait for answers to our

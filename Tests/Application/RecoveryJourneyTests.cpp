@@ -267,6 +267,31 @@ TEST(RecoveryJourney, unsaved_work_outlasts_the_end_of_the_users_session) {
     }
 }
 
+TEST(RecoveryJourney, unsaved_work_outlasts_the_display_server) {
+    QProcess display;
+    display.start("Xvfb", {"-displayfd", "1", "-nolisten", "tcp"});
+    if (!display.waitForReadyRead(60000))
+        GTEST_SKIP() << "this computer has no virtual display: " << display.errorString().toStdString();
+    const QString number = QString::fromLatin1(display.readLine()).trimmed();
+    const auto data = Tests::newFolder();
+    QProcess run;
+    auto environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("DISPLAY", ":" + number);
+    run.setProcessEnvironment(environment);
+    run.start(program(), onData(data, {"-platform", "xcb", "execute", "Document.Create VeltraAssetType",
+                                       "Document.Rename Loose", "Document.PartNumber new-1",
+                                       "Document.PartNumber", "Transcripting.WaitWithEvents 100"}));
+    QString output;
+    while (!output.contains("new-1") && run.waitForReadyRead(120000))
+        output += run.readAllStandardOutput();
+    display.kill();
+    display.waitForFinished();
+    ASSERT_TRUE(run.waitForFinished(60000)) << output.toStdString();
+    const Tests::Outcome next =
+        Tests::execute({"AutoSave.Recovery", "Document.Activate Loose", "Document.PartNumber"}, data);
+    EXPECT_NE(next.output.find("new-1"), std::string::npos) << next.output << next.errors;
+}
+
 TEST(RecoveryJourney, a_closing_function_that_never_returns_keeps_no_program_that_the_system_ends) {
     const auto script = Tests::newFolder() / "closing.py";
     ASSERT_TRUE(Ks::FileUtil::writeFile(script,

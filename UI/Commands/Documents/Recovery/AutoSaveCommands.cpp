@@ -217,10 +217,24 @@ private:
     }
     void autoSaveCancelStarted(Ks::AutoSaveEvent& event) override { autoSaveStarted(event); }
     void autoSaveCancelFinished(Ks::AutoSaveEvent& event) override { autoSaveFinished(event); }
-    void autoSaveStarted(Ks::AutoSaveEvent&) override { QGuiApplication::setOverrideCursor(Qt::WaitCursor); }
-    void autoSaveFinished(Ks::AutoSaveEvent&) override { QGuiApplication::restoreOverrideCursor(); }
+    void autoSaveStarted(Ks::AutoSaveEvent&) override {
+        // When the program ends because it has lost its display, loading a cursor would end it before the
+        // backup.
+        if (Ks::AutoSaveController::get()->remoteTermination())
+            return;
+        QGuiApplication::setOverrideCursor(Qt::WaitCursor);
+        ++cursors_;
+    }
+    void autoSaveFinished(Ks::AutoSaveEvent&) override {
+        if (cursors_ == 0)
+            return;
+        QGuiApplication::restoreOverrideCursor();
+        --cursors_;
+    }
 
     mutable std::size_t count_ = 0;
+    /// How many wait cursors are set.
+    int cursors_ = 0;
 };
 
 KU_ADDIN_MEMBER(AutoSaveCmdDef);
