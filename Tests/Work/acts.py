@@ -600,8 +600,15 @@ def move(w):
 def interrupt_move(w):
     """What interrupts the dialog of a command keeps its values."""
     begin_to_move(w)
-    w.pick([save, close_and_save, close_without_saving, insert_mark, open_design, undo,
+    w.pick([save, close_and_save, close_without_saving, insert_mark, open_design, undo_move,
             *[save_as, edit_in_place] * bool(components(w.active))])(w)
+
+
+def undo_move(w):
+    """While the dialog is open, Undo and Redo only reach what was done there. OK forgets what is undone then."""
+    w.active.parts = w.active.done.pop().before
+    w.do(*(f"Commands.Start {command}Command" for command in ("Undo", "Redo", "Undo")))
+    w.look()
 
 
 def begin_to_move(w):
@@ -638,7 +645,8 @@ def take_back(w, undo):
             or design.is_configured and (w.automatic or any(design in each.within() for each in w.tabs))):
         design.parts = former
         raise Impossible
-    w.do(f"Commands.Start {'UndoCommand' if undo else 'RedoCommand'}")
+    # A dialog that is still open in this tab would hold back the steps before it.
+    w.do("-Commands.Start CommitCommand", f"Commands.Start {'UndoCommand' if undo else 'RedoCommand'}")
     (design.done if undo else design.undone).remove(step)
     (design.undone if undo else design.done).append(step._replace(undone_at=w.steps))
     design.reserved |= not w.offline
