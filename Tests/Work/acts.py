@@ -493,6 +493,7 @@ def pack(w):
         w.look(design.shows())
         w.do("Document.Close")
         workflow(w, "delete_items", {"items": [{"id": folder}], "confirmed": True})  # other acts find designs by name
+        w.backups.clear()  # After an older one, the program would also offer the uploaded designs for recovery.
     activate(w, design)
 
 
