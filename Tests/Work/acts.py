@@ -138,6 +138,9 @@ def close(w, answer, command="Document.Close"):
 
 def close_together(w, command):
     """Closes all tabs at once. All questions get the same answer, since only the program knows their order."""
+    # After a backup was put back, the program also asks about recovered earlier versions, which the model doesn't know.
+    if any(run.backup is not None for run in w.runs):
+        raise Impossible
     w.closing = w.tabs[:]
     asked = [tab for tab in w.tabs if w.unsaved(tab)]
     saved = [each for tab in asked for each in w.changes(tab)]
@@ -1195,8 +1198,7 @@ def save_automatically(w):
 @act(1.5)
 def leave(w):
     """Signs out or switches the team, and returns."""
-    # After a backup was put back, the program also asks about recovered earlier versions, which the model doesn't know.
-    if w.offline or any(run.backup is not None for run in w.runs):
+    if w.offline:
         raise Impossible
     away, *back = w.pick([("MockLogin.Logout", "MockLogin.WaitForLogout", "MockLogin.UserSignIn",
                            "MockLogin.WaitForGetOnline"),
