@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LocalCacheMonitor.h"
 #include "Platform/Data/Cloud/LostVersions.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/ReadOnlyState.h"
@@ -522,7 +523,7 @@ DesignState DesignStates::of(const Document& open) {
     state.set(DesignState::markedReadOnly, open.isReadOnly(ROType::markedReadOnly));
     state.set(DesignState::newerVersion,
               state.has(DesignState::newerVersion) ||
-                  (!open.isCloudTipVersion() && !EarlierVersions::isForComparison(open)));
+                  (!CloudService::hasNewestWork(open) && !EarlierVersions::isForComparison(open)));
     return state;
 }
 

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LostVersions.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -50,7 +51,7 @@ private:
 
     void lookAtComponent(const Link& link, const Document& component) {
         const bool isRow = Store::isConfigurationFolder(ToHString(component.parentFolderUrn()));
-        const bool isOlder = !component.isCloudTipVersion();
+        const bool isOlder = !CloudService::hasNewestWork(component);
         way_.push_back(isForAll_ ? DesignStates::get()->shownName(component) : IString());
         // This runs after each change, so the state of a component is only determined if it can be outdated.
         if (isOlder || isRow) {

@@ -5,6 +5,7 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -129,8 +130,8 @@ Ks::IString DocumentTabEventHandler::versionTime() const {
         time = textOf(file->lastModified());
     else if (Ks::Utility::openAtTimeEnabled())
         time = Ks::DocumentMgr::get()->documentTimestamp(document_.get());
-    if (const auto version =
-            time.empty() && file ? file->versions().find(Ks::ToHString(document_->url())) : nullptr)
+    const auto open = Ks::EarlierVersions::openVersion(*document_);
+    if (const auto version = time.empty() && file && open ? file->versions().find(open->versionUrn) : nullptr)
         time = textOf(version->creationTime());
     return Ks::ToIString(Ks::Iso8601DateTime::localTimeStringFromUTCString(time));
 }

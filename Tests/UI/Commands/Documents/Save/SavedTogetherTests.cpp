@@ -1,5 +1,6 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
@@ -757,6 +758,7 @@ TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedCompo
     Tests::waitUntil([&] { return EarlierVersions::isOutdated(*top); });
     activate(top);
     EXPECT_THAT(told(), testing::Not(testing::HasSubstr("newer changes to <b>Top")));
+    EXPECT_EQ(DesignStates::get()->of(*top).reason(), L"") << "its tab and the browser say this";
     addBody(top, L"Rod", 2);
     // Colleagues see that the user goes on with it.
     Tests::waitUntil([&] { return service.reservation(topId).has_value(); });
@@ -767,6 +769,7 @@ TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedCompo
     Tests::waitUntil([&] { return EarlierVersions::isOutdated(*top); });
     run("Store.Colleague save Top");
     Tests::waitUntil([&] { return top->isOvertaken(); });
+    EXPECT_TRUE(DesignStates::get()->of(*top).has(DesignState::newerVersion));
 }
 
 TEST_F(SavedTogether, ClosingAnAssemblyAsksOnlyAboutChangesThatTheUserHasMadeInIt) {
