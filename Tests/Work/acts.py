@@ -1142,9 +1142,9 @@ def cancel_upload(w):
     """A save whose upload is cancelled counts as a change that wasn't saved."""
     if w.offline:
         raise Impossible
-    # Whether the next save asks again before it covers a colleague's version depends on what assemblies show.
+    # If another tab shows the design, that can keep the changes. Then it decides about the questions at the next save.
     design = work_on(w, lambda each: each.versions and not each.is_overtaken and w.is_saved(each)
-                     and each.context not in w.tabs)
+                     and not any(each in tab.within(removed=True) for tab in w.tabs))
     w.do("Store.Tree", "Store.Answers slow 30000 upload")
     w.do("Dashboard.SaveCmd cancelled", f"Store.Job cancel {file_name(design)}", "Store.Answers good")
     design.saved = dict(design.saved)
