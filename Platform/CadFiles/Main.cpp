@@ -229,22 +229,18 @@ void triangulateAll(std::vector<TopoDS_Shape> solids, const Message_ProgressRang
     std::for_each(together, solids.end(), [&](const TopoDS_Shape& solid) { triangulate(solid, true); });
 }
 
-/// The places from which the points of each solid are measured: one for all, except for solids that lie more
-/// than a kilometre away from it.
+/// The places from which the points of each solid are measured.
 std::vector<DrGePoint3d> originsOf(const std::vector<Solid>& solids) {
-    constexpr double millimetre = 0.1, kilometre = 1e5;
-    std::vector<DrGePoint3d> origins;
+    constexpr double millimetre = 0.1;
+    Ks::Origins origins;
+    std::vector<DrGePoint3d> found;
     for (const Solid& solid : solids) {
-        DrGePoint3d origin = origins.empty() ? DrGePoint3d() : origins.front();
-        if (const TopExp_Explorer corner(solid.shape, TopAbs_VERTEX); corner.More()) {
-            const gp_XYZ at = BRep_Tool::Pnt(TopoDS::Vertex(corner.Current())).XYZ() * millimetre;
-            const DrGePoint3d point{at.X(), at.Y(), at.Z()};
-            if (origins.empty() || point.distanceTo(origin) > kilometre)
-                origin = Ks::originNear(point);
-        }
-        origins.push_back(origin);
+        gp_XYZ at;
+        if (const TopExp_Explorer corner(solid.shape, TopAbs_VERTEX); corner.More())
+            at = BRep_Tool::Pnt(TopoDS::Vertex(corner.Current())).XYZ() * millimetre;
+        found.push_back(origins.near({at.X(), at.Y(), at.Z()}));
     }
-    return origins;
+    return found;
 }
 
 TopoDS_Shape movedBy(const TopoDS_Shape& shape, const DrGePoint3d& origin) {

@@ -70,18 +70,36 @@ Corner cornerAt(const DrGePoint3d& point) {
     return {narrow(point.x), narrow(point.y), narrow(point.z)};
 }
 
-/// Converts the points of a file to single precision. All are measured from a place near the first one.
-class Corners {
+/// Adds a corner of a triangle. The first one decides from where the solid is measured.
+void addCorner(Triangles& solid, const DrGePoint3d& point, Origins& origins) {
+    if (solid.corners.empty())
+        solid.origin = origins.near(point);
+    solid.corners.push_back(cornerAt(point - solid.origin.asVector()));
+}
+
+/// The points of an OBJ file. There can be many millions, so those near the origin have only single
+/// precision.
+class Points {
 public:
-    Corner operator()(const DrGePoint3d& point) {
-        if (!origin_)
-            origin_ = originNear(point);
-        return cornerAt(point - origin_->asVector());
+    void add(const DrGePoint3d& point) {
+        const Corner rounded = cornerAt(point);
+        points_.push_back(rounded);
+        if (originNear(point) == DrGePoint3d())
+            return;
+        rests_.resize(points_.size());
+        rests_.back() = cornerAt(point - at(rounded).asVector());
     }
-    DrGePoint3d origin() const { return origin_.value_or(DrGePoint3d()); }
+    std::ptrdiff_t count() const { return std::ssize(points_); }
+    DrGePoint3d operator[](std::size_t i) const {
+        return at(points_[i]) + (i < rests_.size() ? at(rests_[i]).asVector() : DrGeVector3d());
+    }
 
 private:
-    std::optional<DrGePoint3d> origin_;
+    static DrGePoint3d at(const Corner& corner) { return {corner[0], corner[1], corner[2]}; }
+
+    /// The second one has what the first one lacks of double precision, up to the last point that lies far
+    /// away.
+    std::vector<Corner> points_, rests_;
 };
 
 /// The words of a text, line by line.
@@ -215,8 +233,6 @@ public:
         const auto unit = DrGeMatrix3d::scaling(centimetresIn(root["unit"]));
         for (const XMLNode& item : root.child("build").getChildren("item"))
             add(item, start, unit, {});
-        for (Triangles& solid : solids_)
-            solid.origin = corners_.origin();
         return std::move(solids_);
     }
 
@@ -345,39 +361,39 @@ private:
         for (const XMLNode& component : found->second.child("components").getChildren("component"))
             add(component, part, place, outer);
         const XMLNode mesh = found->second.child("mesh");
-        auto corners = cornersOf(mesh, place);
-        const auto color = mainColor(mesh, corners, outer.color, file);
-        solids_.push_back({.name = outer.name, .corners = std::move(corners), .color = color});
+        Triangles solid{.name = outer.name, .corners = {}};
+        addCorners(mesh, place, solid);
+        solid.color = mainColor(mesh, solid.corners, outer.color, file);
+        solids_.push_back(std::move(solid));
     }
 
-    std::vector<Corner> cornersOf(const XMLNode& mesh, const DrGeMatrix3d& place) {
+    void addCorners(const XMLNode& mesh, const DrGeMatrix3d& place, Triangles& solid) {
         const auto vertices = mesh.child("vertices").getChildren("vertex");
         const auto triangles = mesh.child("triangles").getChildren("triangle");
         const std::size_t cost = 1000 + vertices.size() + 3 * triangles.size();
         require(cost <= budget_);
         budget_ -= cost;
 
-        std::vector<Corner> points, corners;
+        std::vector<DrGePoint3d> points;
         for (const XMLNode& vertex : vertices)
-            points.push_back(corners_(place * DrGePoint3d{decimalFrom(vertex["x"].value()),
-                                                          decimalFrom(vertex["y"].value()),
-                                                          decimalFrom(vertex["z"].value())}));
+            points.push_back(place * DrGePoint3d{decimalFrom(vertex["x"].value()),
+                                                 decimalFrom(vertex["y"].value()),
+                                                 decimalFrom(vertex["z"].value())});
         // Mirroring turns a solid inside out, so the corners of its triangles are taken in reverse order.
         const bool mirrored = place.determinant() < 0;
         for (const XMLNode& triangle : triangles) {
             for (const char* corner : {"v1", mirrored ? "v3" : "v2", mirrored ? "v2" : "v3"}) {
                 const auto index = numberFrom<std::size_t>(triangle[corner].value());
                 require(index < points.size());
-                corners.push_back(points[index]);
+                addCorner(solid, points[index], origins_);
             }
         }
-        return corners;
     }
 
     const ZipPackage& package_;
     std::map<HString, Model> models_;
     std::vector<Triangles> solids_;
-    Corners corners_;
+    Origins origins_;
     /// How many more points and corners may be read; each object counts as 1000. Objects may contain others
     /// many times, so a small file could grow without limit.
     std::size_t budget_ = 100'000'000;
@@ -393,7 +409,7 @@ void warnOfEarlyEnd(const IString& path, Status& status) {
 
 std::vector<Triangles> textStl(std::string_view content, const IString& path, Status& status) {
     std::vector<Triangles> solids;
-    Corners corners;
+    Origins origins;
     bool isOpen = false;
     Words words(content);
     try {
@@ -406,7 +422,7 @@ std::vector<Triangles> textStl(std::string_view content, const IString& path, St
                 require(isOpen);
                 // A corner in the last line is left out, since its last number may be incomplete.
                 if (!words.isLastLine())
-                    solids.back().corners.push_back(corners(words.point()));
+                    addCorner(solids.back(), words.point(), origins);
             } else if (isKeyword(word, "endloop") || isKeyword(word, "endsolid")) {
                 require(isOpen && solids.back().corners.size() % 3 == 0);
                 isOpen = isKeyword(word, "endloop");
@@ -416,8 +432,6 @@ std::vector<Triangles> textStl(std::string_view content, const IString& path, St
         status += refusal(path, words.lineNumber());
         return {};
     }
-    for (Triangles& solid : solids)
-        solid.origin = corners.origin();
     if (!isOpen)
         return solids;
     auto& last = solids.back().corners;
@@ -550,9 +564,12 @@ static void joinOpenSurfaces(std::vector<Triangles>& solids, std::size_t first) 
 
 std::vector<Triangles> obj(std::string_view content, const IString& path, Status& status) {
     constexpr std::size_t longestOutline = 20'000;
-    std::vector<Corner> points, outline;
+    Points points;
+    std::vector<Corner> outline;
     std::vector<Triangles> solids(1);
-    Corners toCorner;
+    Origins origins;
+    // That of the present object. Its bodies share it, so that their corners are equal where they meet.
+    std::optional<DrGePoint3d> origin;
     MaterialFiles materialFiles(toPath(path));
     std::map<HString, Color> materials;
     std::optional<Color> color;
@@ -564,7 +581,7 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
         while (words.nextLine()) {
             const auto word = words.next();
             if (word == "v") {
-                points.push_back(toCorner(words.point()));
+                points.add(words.point());
             } else if (word == "o" || (word == "g" && !hasObjects)) {
                 joinOpenSurfaces(solids, object);
                 // Groups are parts of objects. In a file without objects, they are the objects.
@@ -572,6 +589,7 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
                 solids.push_back({words.remainder(), {}});
                 solids.back().color = color;
                 object = body = solids.size() - 1;
+                origin.reset();
             } else if (word == "mtllib") {
                 // If several files have a material, the first one counts.
                 for (const auto& file : materialFiles.next(words))
@@ -594,12 +612,16 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
                 for (auto corner = words.next(); !corner.empty(); corner = words.next()) {
                     // "point/texture/normal", counted from 1, or from the end when negative.
                     const auto index = numberFrom<std::int64_t>(corner.substr(0, corner.find('/')));
-                    const auto from = index < 0 ? std::ssize(points) + index : index - 1;
-                    require(from >= 0 && from < std::ssize(points) && outline.size() < longestOutline);
-                    outline.push_back(points[std::size_t(from)]);
+                    const auto from = index < 0 ? points.count() + index : index - 1;
+                    require(from >= 0 && from < points.count() && outline.size() < longestOutline);
+                    const DrGePoint3d point = points[std::size_t(from)];
+                    if (!origin)
+                        origin = origins.near(point);
+                    outline.push_back(cornerAt(point - origin->asVector()));
                 }
                 if (outline.size() < 3 && words.isLastLine())
                     warnOfEarlyEnd(path, status);
+                solids[body].origin = origin.value_or(DrGePoint3d());
                 auto& corners = solids[body].corners;
                 if (outline.size() == 3)
                     corners.insert(corners.end(), outline.begin(), outline.end());
@@ -612,8 +634,6 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
         status += refusal(path, words.lineNumber());
         return {};
     }
-    for (Triangles& solid : solids)
-        solid.origin = toCorner.origin();
     return solids;
 }
 

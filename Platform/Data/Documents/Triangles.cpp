@@ -113,6 +113,15 @@ DrGePoint3d originNear(const DrGePoint3d& point) {
     return {nearest(point.x), nearest(point.y), nearest(point.z)};
 }
 
+DrGePoint3d Origins::near(const DrGePoint3d& point) {
+    constexpr double farthest = 1.5e4;
+    if (point.distanceTo({}) <= farthest)
+        return {};
+    if (!(point.distanceTo(last_) <= farthest))
+        last_ = originNear(point);
+    return last_;
+}
+
 void BodyAdder::add(const IString& name, std::shared_ptr<const Mesh> mesh, const DrGePoint3d& origin,
                     const std::optional<Color>& color) {
     const auto* const adapter = query<Comp::ComponentAssetAdapter>(into_->adapter());

@@ -16,6 +16,17 @@ class Body;
 /// metres. Points have single precision, in which a body that lies far away would become a jagged lump.
 DrGePoint3d originNear(const DrGePoint3d& point);
 
+/// Chooses the places from which the bodies of a file are measured, one after the other. All within 150
+/// metres share one, so that a building stays in one component; up to there, single precision is exact to
+/// 0.005 mm.
+class Origins {
+public:
+    DrGePoint3d near(const DrGePoint3d& point);
+
+private:
+    DrGePoint3d last_;
+};
+
 /// A solid as separate triangles of three corners each, as in files of other programs, but in centimetres.
 struct Triangles {
     IString name;

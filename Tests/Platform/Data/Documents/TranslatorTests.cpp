@@ -149,6 +149,33 @@ TEST(Translators, KeepNamesColorsAndFarPlaces) {
     }
 }
 
+TEST(Translators, KeepTheShapeOfAPartBehindOneThatLiesFarAway) {
+    Status status;
+    Document* design = DocumentMgr::get()->create(AssetTypeMgr::get()->assetType(veltraAssetType), status);
+    const auto* adapter = query<Comp::ComponentAssetAdapter>(design->activeAsset()->adapter());
+    auto* const far = adapter->newComponent(L"Far");
+    adapter->insert(far, adapter->rootComponent(), DrGeMatrix3d::translation({9e4, 0, 0}));
+    for (auto* const part : {far, adapter->rootComponent()})
+        design->activeAsset()
+            ->create<Geometry::Body>(part, L"Block")
+            ->mesh(Shapes::box({0.03, 0, 0}, {0.18, 1, 1}));
+    const auto folder = Tests::newFolder();
+    for (const char* name : {"a.obj", "a.3mf"})
+        ASSERT_TRUE(TranslatorFileRecognizer()
+                        .translator(ToIString(folder / name))
+                        ->save(design->activeAsset(), ToIString(folder / name), status));
+    FileUtil::writeFile(folder / "a.stl",
+                        "solid\nvertex 900000 0 0\nvertex 900005 0 0\nvertex 900000 5 0\nendsolid\n"
+                        "solid\nvertex 0.3 0 0\nvertex 1.8 0 0\nvertex 0.3 1 0\nendsolid\n");
+    for (const char* name : {"a.obj", "a.3mf", "a.stl"}) {
+        SCOPED_TRACE(name);
+        const auto bodies = bodiesOf(import(folder / name, status));
+        ASSERT_EQ(bodies.size(), 1u) << "the far one has a component at its place";
+        EXPECT_FLOAT_EQ(float(bodies[0]->bounds().minPt().x), 0.03F);
+        EXPECT_FLOAT_EQ(float(bodies[0]->bounds().maxPt().x), 0.18F);
+    }
+}
+
 TEST(Translators, WriteLengthsAsTheUserHasEnteredThem) {
     for (const auto& [place, corner] : {std::pair(0.0, "v 1016 0 0\n"), {2e4, "v 201016 0 0\n"}}) {
         Status status;
