@@ -56,11 +56,7 @@ void writeMesh(std::ostream& text, const PlacedBody& body) {
         next() << a << ", " << (mirrored ? c : b) << ", " << (mirrored ? b : c);
     text << "]\n";
     // The points have single precision, so those of a solid far away are measured from a place near it.
-    DrGePoint3d origin;
-    if (!mesh.points.empty()) {
-        const auto& [x, y, z] = mesh.points.front();
-        origin = originNear(body.place * DrGePoint3d{x, y, z});
-    }
+    const DrGePoint3d origin = body.origin();
     if (origin != DrGePoint3d()) {
         const auto precision = text.precision(15);
         text << "        double3 xformOp:translate = (" << origin.x << ", " << origin.y << ", " << origin.z

@@ -87,12 +87,15 @@ BBox boundsOf(const std::vector<std::array<float, 3>>& points) {
         [&] { return tbb::parallel_reduce(Range(0, points.size(), chunk), BBox(), add, join); });
 }
 
+DrGePoint3d PlacedBody::origin() const {
+    const BBox box = boundsOf(mesh->points);
+    const DrGePoint3d low = box.minPt(), high = box.maxPt();
+    return originNear(place * DrGePoint3d{std::clamp(0.0, low.x, high.x), std::clamp(0.0, low.y, high.y),
+                                          std::clamp(0.0, low.z, high.z)});
+}
+
 Triangles PlacedBody::triangles() const {
-    Triangles solid{.name = name, .corners = {}, .color = color};
-    if (!mesh->points.empty()) {
-        const auto& [x, y, z] = mesh->points.front();
-        solid.origin = originNear(place * DrGePoint3d{x, y, z});
-    }
+    Triangles solid{.name = name, .corners = {}, .origin = origin(), .color = color};
     solid.corners.reserve(3 * mesh->triangles.size());
     const bool mirrored = place.determinant() < 0;
     for (auto triangle : mesh->triangles) {

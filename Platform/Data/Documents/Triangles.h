@@ -73,6 +73,9 @@ struct PlacedBody {
     /// The body's own colour, if it has one.
     std::optional<Color> color = {};
 
+    /// The place from which to measure its points in the design: near that point which is nearest to the
+    /// origin of the mesh, since the mesh has it most exactly.
+    DrGePoint3d origin() const;
     Triangles triangles() const;
 };
 

@@ -176,6 +176,20 @@ TEST(Translators, KeepTheShapeOfAPartBehindOneThatLiesFarAway) {
     }
 }
 
+TEST(Translators, WriteABodyExactlyAlthoughItsFirstTriangleLiesFarAway) {
+    Status status;
+    Document* design = DocumentMgr::get()->create(AssetTypeMgr::get()->assetType(veltraAssetType), status);
+    const std::array<float, 3> a{0.03F, 0, 0}, b{0.18F, 0, 0}, c{0.03F, 1, 0};
+    design->activeAsset()
+        ->create<Geometry::Body>(Comp::rootComponentOf(design->activeAsset()), L"Scan")
+        ->mesh(joinTriangles({.name = {}, .corners = {{1e6F, 0, 0}, {1e6F, 9, 0}, {1e6F, 0, 9}, a, b, c}}));
+    const auto file = Tests::newFolder() / "Scan.obj";
+    ASSERT_TRUE(TranslatorFileRecognizer()
+                    .translator(ToIString(file))
+                    ->save(design->activeAsset(), ToIString(file), status));
+    EXPECT_THAT(FileUtil::readTextFile(file).value_or(""), testing::HasSubstr("v 0.3 0 0\nv 1.8 0 0\n"));
+}
+
 TEST(Translators, WriteLengthsAsTheUserHasEnteredThem) {
     for (const auto& [place, corner] : {std::pair(0.0, "v 1016 0 0\n"), {2e4, "v 201016 0 0\n"}}) {
         Status status;
