@@ -228,7 +228,7 @@ private:
             text << "mtllib " << materials.filename().string() << '\n';
         std::size_t next = 1;
         for (const Triangles& solid : solids) {
-            text << "o " << ToHString(solid.name) << '\n' << "usemtl " << palette.materialOf(solid) << '\n';
+            text << "o " << restOfLine(solid.name) << '\n' << "usemtl " << palette.materialOf(solid) << '\n';
             // Nine digits are all that single precision has, but solids far away need more.
             text.precision(solid.origin == DrGePoint3d() ? 9 : 15);
             const DrGePoint3d& from = solid.origin;
@@ -241,6 +241,15 @@ private:
         }
         const Status status = palette.write();
         return status.isOk() ? FileUtil::writeFile(file, text.str()) : status;
+    }
+
+    /// A name as it can end a line. Readers would take what follows a line break for geometry, and join the
+    /// next line to one that ends with a backslash.
+    static HString restOfLine(const IString& name) {
+        HString text = ToHString(name);
+        std::ranges::replace_if(
+            text, [](char each) { return each == '\n' || each == '\r'; }, ' ');
+        return text.ends_with('\\') ? text + ' ' : text;
     }
 
     /// The materials beside an OBJ file. New ones are added, and all others stay: further OBJ files may use

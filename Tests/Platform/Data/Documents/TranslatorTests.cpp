@@ -238,6 +238,23 @@ TEST(Translators, TellBodiesWithTheSameNameApartByTheirComponents) {
     }
 }
 
+TEST(Translators, WriteEachNameInOneLine) {
+    Status status;
+    Document* design = DocumentMgr::get()->create(AssetTypeMgr::get()->assetType(veltraAssetType), status);
+    for (const wchar_t* name : {L"Plate\r\nv 9 9 9", L"C:\\Parts\\"})
+        design->activeAsset()
+            ->create<Geometry::Body>(Comp::rootComponentOf(design->activeAsset()), name)
+            ->mesh(Shapes::box({0, 0, 0}, {1, 1, 1}));
+    const auto file = Tests::newFolder() / "names.obj";
+    ASSERT_TRUE(TranslatorFileRecognizer()
+                    .translator(ToIString(file))
+                    ->save(design->activeAsset(), ToIString(file), status));
+    EXPECT_THAT(
+        FileUtil::readTextFile(file).value_or(""),
+        testing::AllOf(testing::HasSubstr("o Plate  v 9 9 9\n"), testing::HasSubstr("o C:\\Parts\\ \n")))
+        << "other programs join the next line to one that ends with a backslash";
+}
+
 TEST(Translators, LeaveTheColorsOfOtherDesignsAlone) {
     const auto folder = Tests::newFolder();
     FileUtil::writeFile(folder / "red.mtl", "newmtl red\nKd 1 0 0\n");
