@@ -139,7 +139,12 @@ public:
         return {decimalFrom(next()) * millimetre, decimalFrom(next()) * millimetre,
                 decimalFrom(next()) * millimetre};
     }
-    IString remainder() const { return Strings::trimmed(ToIString(line_)); }
+    /// The rest of the line. Older programs write names in Latin-1.
+    IString remainder() const {
+        const QUtf8StringView text(line_.data(), qsizetype(line_.size()));
+        return Strings::trimmed(text.isValidUtf8() ? ToIString(line_)
+                                                   : QString::fromLatin1(line_).toStdWString());
+    }
     bool isLastLine() const { return rest_.empty(); }
     std::size_t lineNumber() const { return number_; }
 

@@ -385,12 +385,14 @@ TEST(Translators, ReadTextFilesOfOtherPrograms) {
  endfacet
 endsolid)";
     const char* const obj =
-        "v 0 0 0\r\nv 10 0 0\r\nv 10 10 0\r\nv 0 10 0\r\no Plate\r\nf -4/1 -3/1/1 -2//1 -1\r\n";
-    for (const auto& [name, content, size] : {std::tuple("a.stl", stl, 1u), std::tuple("a.OBJ", obj, 2u)}) {
+        "v 0 0 0\r\nv 10 0 0\r\nv 10 10 0\r\nv 0 10 0\r\no Geh\xE4use\r\nf -4/1 -3/1/1 -2//1 -1\r\n";
+    for (const auto& [name, content, size, body] :
+         {std::tuple("a.stl", stl, 1u, L"Wedge 1"), std::tuple("a.OBJ", obj, 2u, L"Gehäuse")}) {
         FileUtil::writeFile(folder / name, content);
         Status status;
         const Document* document = import(folder / name, status);
         ASSERT_TRUE(document) << name;
+        EXPECT_EQ(bodiesOf(document)[0]->name(), body);
         EXPECT_EQ(bodiesOf(document)[0]->mesh()->triangles.size(), size);
         EXPECT_EQ(bodiesOf(document)[0]->bounds().maxPt(), (DrGePoint3d{1, 1, 0}));  // 10 mm
     }
