@@ -432,7 +432,8 @@ bool isMissing(const Entity& object) {
 }
 
 std::vector<View> drawViews(const Document& design) {
-    const std::vector<PlacedBody> bodies = visibleBodies(design.activeAsset());
+    std::vector<PlacedBody> bodies = allBodies(design.activeAsset());
+    std::erase_if(bodies, [](const PlacedBody& body) { return !body.mesh; });
     BBox box;
     for (const auto& [name, mesh, place, body, way, color] : bodies) {
         for (const auto& [x, y, z] : mesh->points)

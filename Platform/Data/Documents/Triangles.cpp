@@ -158,7 +158,9 @@ bool addBodies(std::vector<Triangles> solids, Asset* into) {
 }
 
 std::vector<PlacedBody> visibleBodies(const Asset* asset) {
-    return collect(asset, false);
+    const auto* const adapter = asset ? query<Comp::ComponentAssetAdapter>(asset->adapter()) : nullptr;
+    const auto* const whole = adapter ? adapter->rootComponentInstance() : nullptr;
+    return whole && whole->isVisible() ? collect(asset, false) : std::vector<PlacedBody>();
 }
 
 std::vector<PlacedBody> allBodies(const Asset* asset) {

@@ -79,8 +79,10 @@ struct PlacedBody {
     Triangles triangles() const;
 };
 
+/// The bodies that the design shows in its own tab.
 std::vector<PlacedBody> visibleBodies(const Asset* asset);
-/// Also returns hidden bodies, without their meshes.
+/// Also returns hidden bodies, without their meshes. The eye of the whole design doesn't count, as in designs
+/// that refer to this one.
 std::vector<PlacedBody> allBodies(const Asset* asset);
 
 }  // namespace Ks

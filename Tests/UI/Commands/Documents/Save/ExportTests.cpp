@@ -232,10 +232,18 @@ TEST_F(Export, OfAnImportedFileIsRepeatedAlthoughAnotherDesignIsShown) {
 }
 
 TEST_F(Export, SaysWhyNothingCanBeExported) {
+    const auto check = [] {
+        const auto result = Ks::TextCommandMgr::get()->executeCommand(L"KuCommands.ExportCmd");
+        EXPECT_NE(result.code, 0);
+        EXPECT_THAT(Ks::ToHString(result.message), testing::HasSubstr("no visible bodies"));
+    };
+    // The user clicks the eye of the whole design.
+    Ks::query<Ks::Comp::ComponentAssetAdapter>(shown()->activeAsset()->adapter())
+        ->rootComponentInstance()
+        ->isVisible(false);
+    check();
     newDesign(L"Empty");
-    const auto result = Ks::TextCommandMgr::get()->executeCommand(L"KuCommands.ExportCmd");
-    EXPECT_NE(result.code, 0);
-    EXPECT_THAT(Ks::ToHString(result.message), testing::HasSubstr("no visible bodies"));
+    check();
 }
 
 }  // namespace
