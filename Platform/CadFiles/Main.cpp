@@ -15,6 +15,7 @@
 #include <BRep_Tool.hxx>
 #include <IGESCAFControl_Reader.hxx>
 #include <Interface_CheckIterator.hxx>
+#include <Interface_Static.hxx>
 #include <Message.hxx>
 #include <Message_Messenger.hxx>
 #include <Message_ProgressIndicator.hxx>
@@ -289,6 +290,16 @@ std::size_t writeAll(const std::vector<Solid>& solids, const fs::path& folder) {
     return written;
 }
 
+/// Whether names in the file can be read as UTF-8. Older programs write Latin-1.
+bool isUtf8(const fs::path& file) {
+    std::ifstream lines(file, std::ios::binary);
+    for (std::string line; std::getline(lines, line);) {
+        if (!QUtf8StringView(line.data(), qsizetype(line.size())).isValidUtf8())
+            return false;
+    }
+    return true;
+}
+
 bool hasFailures(const XSControl_Reader& reader) {
     return !reader.WS()->ModelCheckList(false).IsEmpty(true) ||
            !reader.WS()->TransferReader()->TransientProcess()->CheckList(true).IsEmpty(true);
@@ -313,6 +324,8 @@ const XSControl_Reader& basis(IGESCAFControl_Reader& reader) {
 template <class Reader>
 bool translate(Reader&& reader, const fs::path& file, const fs::path& folder) {
     const XSControl_Reader& basic = basis(reader);
+    if (!isUtf8(file))
+        Interface_Static::SetCVal("read.step.codepage", "iso8859-1");
     if (reader.ReadFile(file.c_str()) != IFSelect_RetDone)
         return false;
     const Handle(PrintedProgress) progress = new PrintedProgress;

@@ -550,6 +550,23 @@ TEST(Translators, SurviveStepFilesThatCrashTheirReader) {
     }
 }
 
+TEST(Translators, KnowTheUmlautsOfAStepFileInEachForm) {
+    if (!TranslatorFileRecognizer().translator(L"part.stp"))
+        GTEST_SKIP() << "this program was built without the library for exact geometry";
+    const QByteArray file =
+        QByteArray::fromStdString(*FileUtil::readTextFile(Tests::sourceFolder() / "Tests/Files/Sector.step"));
+    for (const char* name : {"Geh\xE4use", "Geh\xC3\xA4use", "Geh\\X\\E4use"}) {
+        const auto copy = Tests::newFolder() / "names.step";
+        FileUtil::writeFile(
+            copy,
+            QByteArray(file).replace("SOLID_BREP(''", QByteArray("SOLID_BREP('") + name + "'").toStdString());
+        Status status;
+        const Document* const design = import(copy, status);
+        ASSERT_TRUE(design) << ToHString(status.toString());
+        EXPECT_EQ(bodiesOf(design).at(0)->name(), L"Gehäuse") << name;
+    }
+}
+
 TEST(Translators, LeaveAStepFileWhenTheProgramEnds) {
     if (!TranslatorFileRecognizer().translator(L"part.stp"))
         GTEST_SKIP() << "this program was built without the library for exact geometry";
