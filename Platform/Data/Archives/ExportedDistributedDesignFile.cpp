@@ -41,21 +41,65 @@ LocalService& service() {
     return *LocalService::get();
 }
 
+/// Whether the file is stored in the service. This is always true for earlier versions.
+bool hasArrived(const CloudService::CloudFile& cached) {
+    return EarlierVersions::isBesideWorkingCopy(cached.localPath) ||
+           CloudService::lastSaveOf(cached.lineageUrn).isInProject();
+}
+
+/// Knows which components of an open design an export contains.
+class ExportedComponents {
+public:
+    ExportedComponents() = default;
+    explicit ExportedComponents(Document& design) : keepsAll_(mustKeepAll(design)) {
+        // Looks at components before the designs that contain them.
+        for (const Document* const each : Utility::getTopologicallySortedChildren(&design)) {
+            const auto showsChange = [this](const auto& link) {
+                return !link.second->keepsGeometry() && isChanged(link.second->toDocument());
+            };
+            if (each->isDirty() || (!each->isConfigMember() &&
+                                    std::ranges::any_of(each->linkMgr()->allLinkInfos(), showsChange)))
+                changed_.insert(each);
+        }
+    }
+
+    /// Whether the component has unsaved changes, also in its own components. It is added to an archive
+    /// besides its stored version, which configured designs can refer to.
+    bool isChanged(const Document* component) const { return changed_.contains(component); }
+    /// Whether the component is left out, since the user may no longer open it and hasn't changed it.
+    bool isClosed(const Document& component) const {
+        return !keepsAll_ && !isChanged(&component) && isClosedToUser(component);
+    }
+
+private:
+    static bool isClosedToUser(const Document& design) {
+        const auto cached = CloudFileStore::get()->fileByPath(toPath(design.path()));
+        return cached && CloudBrowser::whyClosed(*cached, true).isMissing();
+    }
+
+    static bool mustKeepAll(const Document& design) {
+        const auto cached = CloudFileStore::get()->fileByPath(toPath(design.path()));
+        if (!cached || isClosedToUser(design))
+            return cached != nullptr;
+        const bool isStored = cached->isReady() && !design.isDirty() && hasArrived(*cached);
+        const DesignState state = DesignStates::get()->ask(cached->lineageUrn);
+        return !isStored && (state.isMissing() || state.isReadOnly());
+    }
+
+    std::set<const Document*> changed_;
+    /// Whether the export also contains components that the user may no longer open. This is so if he has
+    /// lost the exported design itself while it was open, or if its project doesn't take his changes: then
+    /// only an archive can keep them.
+    bool keepsAll_ = false;
+};
+
 /// Collects a design and everything that it refers to, in the versions that it shows.
 class Collector {
 public:
     explicit Collector(const ExportedDistributedDesignFile::Options& options) : options_(options) {}
 
     Status collect(Document& design) {
-        // Looks at components before the designs that contain them.
-        for (const Document* const each : Utility::getTopologicallySortedChildren(&design)) {
-            const auto showsChange = [this](const auto& link) {
-                return !link.second->keepsGeometry() && changed_.contains(link.second->toDocument());
-            };
-            if (each->isDirty() || (!each->isConfigMember() &&
-                                    std::ranges::any_of(each->linkMgr()->allLinkInfos(), showsChange)))
-                changed_.insert(each);
-        }
+        components_ = ExportedComponents(design);
         map_.rootId = addOpen(design, true);
         if (status_.isOk() && options_.activeConfiguration && design.isConfiguredDesign())
             reduceToActiveRow(map_.root());
@@ -238,7 +282,7 @@ private:
         const HString lineage = lineageOf(document);
         const auto cached = CloudFileStore::get()->fileByPath(toPath(document.path()));
         const bool isStored = cached && cached->isReady() && !document.isDirty() &&
-                              !changed_.contains(&document) && hasArrived(*cached);
+                              !components_.isChanged(&document) && hasArrived(*cached);
         // False if the cache already has a colleague's version that the open design doesn't show yet.
         const bool isAsCached =
             !cached || document.url().empty() || document.url() == ToIString(cached->versionUrn);
@@ -252,10 +296,7 @@ private:
         const HString place = placeOf(Store::versionId(lineage, version), shown);
         if (const int id = idOf(place))
             return id;
-        const bool isClosed = cached && CloudBrowser::whyClosed(*cached, true).isMissing();
-        if (isRoot)
-            keepsAll_ = isClosed || (cached && !isStored && isRefused(lineage));
-        else if (isClosed && !keepsAll_ && !changed_.contains(&document))
+        if (!isRoot && components_.isClosed(document))
             return 0;
         const IString& name = cached ? cached->name : document.documentName();
         V3zNode& node = add(place, lineage, version, ToHString(name.empty() ? document.displayName() : name),
@@ -307,18 +348,6 @@ private:
             return service().content(versionUrn);
         const auto cached = store.fileById(versionUrn);
         return cached && hasArrived(*cached) ? cached->localPath : fs::path();
-    }
-
-    /// Whether the design's project doesn't take changes of the user now.
-    static bool isRefused(const HString& lineage) {
-        const DesignState state = DesignStates::get()->ask(lineage);
-        return state.isMissing() || state.isReadOnly();
-    }
-
-    /// Whether the file is stored in the service. This is always true for earlier versions.
-    static bool hasArrived(const CloudService::CloudFile& cached) {
-        return EarlierVersions::isBesideWorkingCopy(cached.localPath) ||
-               CloudService::lastSaveOf(cached.lineageUrn).isInProject();
     }
 
     /// `composition` has the components that the design shows.
@@ -395,9 +424,7 @@ private:
     std::map<HString, int> places_;
     /// The latest version of each lineage in the archive.
     std::map<HString, int> newest_;
-    /// The open components with unsaved changes, also in their own components. They are added besides their
-    /// stored versions, which configured designs can refer to.
-    std::set<const Document*> changed_;
+    ExportedComponents components_;
     /// Of files that are in no project.
     std::map<const Document*, HString> lineages_;
     std::set<HString> fileLineages_;
@@ -405,10 +432,6 @@ private:
     std::list<TemporaryFile> files_;
     Status status_;
     bool isService_ = false;
-    /// Whether the archive also gets components that the user may no longer open. This is so if he has lost
-    /// the exported design itself while it was open, or if its project doesn't take his changes: then only an
-    /// archive can keep them.
-    bool keepsAll_ = false;
 };
 
 }  // namespace
@@ -435,6 +458,13 @@ Status ExportedDistributedDesignFile::writeStored(const HString& urn) const {
     Collector collector({});
     const Status status = collector.collectStored(urn);
     return status.isOk() ? collector.write(file_) : status;
+}
+
+std::vector<Document*> ExportedDistributedDesignFile::closedComponents(Document& design) {
+    const ExportedComponents exported(design);
+    std::vector<Document*> closed = Utility::getTopologicallySortedChildren(&design, false);
+    std::erase_if(closed, [&](const Document* component) { return !exported.isClosed(*component); });
+    return closed;
 }
 
 IString ExportedDistributedDesignFile::getRootAssemblyPath(Status& status) const {

@@ -121,6 +121,28 @@ Ks::Status checkComponents(Ks::Document& document) {
         MissingXRefDIUtil::listOf({missing.begin(), missing.end()}, L", "));
 }
 
+/// Refuses a file for other programs that would give away components that the user may no longer open. He can
+/// hide them, since only visible bodies are exported.
+Ks::Status checkAccess(Ks::Document& document) {
+    std::set<const Ks::Document*> shown;
+    for (const Ks::PlacedBody& body : Ks::visibleBodies(document.activeAsset()))
+        shown.insert(body.body->asset()->document());
+    const auto isShown = [&shown](const Ks::Document* design) { return shown.contains(design); };
+    Ks::IString reasons;
+    for (Ks::Document* const closed : Archive::closedComponents(document)) {
+        if (isShown(closed) ||
+            std::ranges::any_of(Ks::Utility::getTopologicallySortedChildren(closed, false), isShown))
+            reasons += L" " + Ks::DesignStates::get()->shownName(*closed) + L": " +
+                       Ks::DesignStates::get()->of(*closed).reason();
+    }
+    if (reasons.empty())
+        return {};
+    return Ks::StatusCode::makeError(
+        localizedString("ExportClosedComponents",
+                        "Nothing was exported, because you may no longer open all components.") +
+        reasons);
+}
+
 Ks::Status write(Ks::Document& document, const Ks::IString& path, const ConfigExport& options) {
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
@@ -128,11 +150,12 @@ Ks::Status write(Ks::Document& document, const Ks::IString& path, const ConfigEx
         return archive.write(document,
                              {.configuredComponents = options.asConfiguredDesigns,
                               .activeConfiguration = options.type == ConfigExport::activeConfiguration});
-    if (const Ks::Status status = checkComponents(document); status.isError())
+    Ks::Status status = checkComponents(document);
+    status += checkAccess(document);
+    if (status.isError())
         return status;
     if (UsdzFile::isNamed(Ks::toPath(path)))
         return UsdzFile::write(*document.activeAsset(), Ks::toPath(path));
-    Ks::Status status;
     if (const Ks::Translator* translator = Ks::TranslatorFileRecognizer().translator(path))
         translator->save(document.activeAsset(), path, status);
     else

@@ -578,12 +578,18 @@ TEST_F(AssemblyWithComponent, IsShownFromACopyWithAWordAboutTheTrash) {
 
 TEST_F(AssemblyWithComponent, GivesAwayNoCopyOfWhatTheUserMayNoLongerOpenExceptHisOwnChanges) {
     const HString exporting = "Document.CopyToDesktop \"" + (Tests::newFolder() / "Rack.v3z").string() + '"';
+    const HString forOthers = "KuCommands.ExportCmd " + std::to_string(rack->sessionWideID()) + " \"" +
+                              (Tests::newFolder() / "Rack.stl").string() + '"';
     const HString replacing = "Commands.Start SaveAsAndReplaceCommand";
     pin->close();
     colleague("role none");
     selectComponent();
-    for (const HString& line : {exporting, replacing})
+    for (const HString& line : {exporting, forOthers, replacing})
         EXPECT_THAT(ToHString(attempt(line).message), HasSubstr("You are not a member of its project"));
+    // Files for other programs only contain what is visible.
+    componentOf(rack)->isVisible(false);
+    run(forOthers);
+    componentOf(rack)->isVisible(true);
 
     // His changes to the assembly can't be kept in another way if its project refuses them.
     const HString role = "Store.Colleague role \"" + ToHString(rack->documentName()) + "\" ";
