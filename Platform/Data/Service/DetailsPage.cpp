@@ -202,6 +202,12 @@ HString detailsPage(const HString& place) {
     return page(folder->name, pathTo(*folder), contentsOf(*folder));
 }
 
+HString refusedDetailsPage(const IString& reason) {
+    return page(
+        ToHString(StringTable::getLocalizedString("LocalService", "Details Refused", "Nothing was restored")),
+        {}, element("p", escaped(ToHString(reason))));
+}
+
 HString missingDetailsPage(const HString& place) {
     const auto item = service().item(idIn(place, 3));
     const bool isClosed = item && service().role(item->folderId) == Role::none;

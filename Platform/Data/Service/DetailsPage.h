@@ -16,4 +16,7 @@ HString detailsPage(const HString& place);
 /// The page that is shown when `detailsPage` is empty. It says whom the user can ask for access.
 HString missingDetailsPage(const HString& place);
 
+/// The page that is shown when a button of a details page couldn't restore something.
+HString refusedDetailsPage(const IString& reason);
+
 }  // namespace Ks::Store

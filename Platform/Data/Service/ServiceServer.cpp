@@ -65,7 +65,7 @@ void restoreForPage(const httplib::Request& request, httplib::Response& response
     const Status status = restore(request.get_param_value("restore"));
     if (status.isError()) {
         response.status = 400;
-        response.set_content(ToHString(status.toString()), "text/plain; charset=utf-8");
+        response.set_content(refusedDetailsPage(status.toString()), "text/html; charset=utf-8");
     } else {
         response.set_redirect(request.target, 303);
     }

@@ -141,7 +141,11 @@ public:
             });
         });
         connect(this, &QWebEnginePage::titleChanged, this, [this](const QString& title) {
-            tell([&](auto& observer) { observer.titleChanged(title.toStdWString()); });
+            // The web engine names a page without a title by its address, which can have a key.
+            const QString host = url().host();
+            const bool isAddress =
+                !host.isEmpty() && (title.startsWith(host) || title.startsWith("https://" + host));
+            tell([&](auto& observer) { observer.titleChanged(isAddress ? L"" : title.toStdWString()); });
         });
         connect(this, &QWebEnginePage::fullScreenRequested, this,
                 [this](QWebEngineFullScreenRequest request) {

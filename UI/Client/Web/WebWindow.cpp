@@ -39,7 +39,7 @@ public:
 private:
     explicit WebWindow(QWidget* parent) : PageDialog(parent), back_(new QToolButton(this)) {
         setObjectName("webWindow");
-        setWindowTitle(clientText("WebPage", "Web Page"));
+        WebWindow::titleChanged({});
         setAttribute(Qt::WA_DeleteOnClose);
         resize(QSize(900, 640).boundedTo(screen()->availableSize() - QSize(40, 60)));
         back_->setIcon(Icons::named("Previous"));
@@ -60,7 +60,9 @@ private:
 
     void onLoggedOut(Ks::AuthenticationEvent&) override { close(); }
 
-    void titleChanged(const Ks::IString& title) override { setWindowTitle(Ks::toQString(title)); }
+    void titleChanged(const Ks::IString& title) override {
+        setWindowTitle(title.empty() ? clientText("WebPage", "Web Page") : Ks::toQString(title));
+    }
     void loadFinished(bool) override { back_->setEnabled(browser_.canGoBack()); }
     bool getSuggestedDownloadDestination(const Ks::IString& name, Ks::IString& path) override {
         Ks::IString chosen = name;

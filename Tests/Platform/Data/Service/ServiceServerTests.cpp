@@ -90,6 +90,10 @@ TEST_F(ServiceServerTest, AnOutsideBrowserGetsTheDetailsPagesWithoutTheKey) {
     EXPECT_TRUE(service->folder(folder.id)->trashed);
     EXPECT_EQ(browser.Post(page + pass, {{"Origin", server.address()}}, wanted)->status, 303);
     EXPECT_FALSE(service->folder(folder.id)->trashed);
+    const auto refused =
+        browser.Post(page + pass, {{"Origin", server.address()}}, httplib::Params{{"restore", "gone"}});
+    EXPECT_EQ(refused->status, 400);
+    EXPECT_THAT(refused->body, testing::HasSubstr("<title>")) << "browsers would show the pass as the title";
     EXPECT_EQ(browser.Get(page + pass)->body.find(button), HString::npos);
 
     // The page can also restore an archived project.

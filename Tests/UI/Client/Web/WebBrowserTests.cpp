@@ -2,6 +2,7 @@
 #include "Platform/Base/Json.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Data/Cloud/AggregatorEvent.h"
+#include "Platform/Data/Service/ServiceServer.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
 #include "UI/Client/Web/IJavaScriptHandler.h"
@@ -255,6 +256,23 @@ TEST(WebBrowser, LinksAreOfferedToTheObserverAndNothingElseOpens) {
     EXPECT_FALSE(Ks::OS::platformShellOpen(L"--help"));
     EXPECT_THAT(opened, testing::ElementsAre("mailto:a@example.com"));
     Ks::OS::opener({});
+}
+
+TEST(WebBrowser, APageWithoutATitleIsNotNamedByItsAddressWhichCanHaveAKey) {
+    struct Observer : Ku::IWebBrowserObserver {
+        void titleChanged(const Ks::IString& title) override { titles.insert(title); }
+        std::set<Ks::IString> titles;
+    } observer;
+    Ku::SingleTabBrowser browser(nullptr);
+    browser.subscribe(&observer);
+    auto& service = *Ks::ServiceServer::get();
+    for (const auto& [path, title] : {std::pair("/api/hubs?pass=sesame", L""),
+                                      {"/pages/sharing/simple_sharing_public_link_rel.html", L"Share"}}) {
+        browser.load(Ks::ToIString(service.signedAddress(service.address() + path)));
+        Tests::waitUntil([&] { return observer.titles.contains(title); });
+    }
+    EXPECT_THAT(observer.titles, testing::ElementsAre(L"", L"Share"));
+    browser.unsubscribe(&observer);
 }
 
 TEST(WebBrowser, TabsAnswerByTheirId) {
