@@ -85,7 +85,7 @@ function onProtect() {
 }
 
 async function setPassword(event) {
-    event.preventDefault();
+    event?.preventDefault();
     if (await update({ passwordProtected: true, password: password.value }, text("The password is set."))) password.value = "";
 }
 
@@ -94,8 +94,13 @@ async function copyAddress() {
     put(news, text("The link is copied."));
 }
 
-/** Closes the dialog when all changes were sent. If one has failed, the user has to know that first. */
+/**
+ * Closes the dialog when all changes were sent. If one has failed, the user has to know that first. If he has
+ * entered a password for an open link, but not chosen Set Password, it is set now.
+ */
 async function close() {
+    if (link?.shared && protect.checked && !link.passwordProtected && password.value)
+        setPassword();
     if (pending && (await last, failure.textContent)) return;
     call("closeSelf");
 }
@@ -123,8 +128,8 @@ const news = make("span", { className: "good grow", role: "status" });
 const spinner = make("span", { className: "spinner" });
 const retry = make("button", { onclick: readStatus, hidden: true }, text("Try again"));
 const warning =
-    "This design has references to one or more other designs. Sharing this design will also share the referenced designs. " +
-    "To avoid sharing referenced designs, share a copy of the design without them.";
+    'This design has references to one or more other designs. Sharing this design will also share the referenced designs. ' +
+    'To avoid sharing referenced designs, share a copy of the design without them.';
 
 put(
     document.body,

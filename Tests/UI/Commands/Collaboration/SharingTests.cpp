@@ -475,6 +475,18 @@ TEST_F(Sharing, TheDialogMakesProtectsAndEndsALink) {
     });
     run("KuCommands.SimpleSharingPublicLinkCmd");
     EXPECT_TRUE(wasShown);
+
+    // A password that was entered is set although the user has only closed the dialog.
+    const HString url = ask("createPublicLink", bracket, "{}")["url"].asHString();
+    QTimer::singleShot(0, [&] {
+        const Tests::PageDriver page(WebBrowser::all().back());
+        page.click("[name=protect]");
+        page.expect("find('[type=password]').value = 'sesame'", "sesame");
+        page.click("footer button", "Close");
+    });
+    run("KuCommands.SimpleSharingPublicLinkCmd");
+    EXPECT_EQ(visit(url).getCode(), 401);
+    EXPECT_EQ(visit(url, "sesame").getCode(), 200);
 }
 
 TEST_F(Sharing, ALinkWhoseDesignLacksAComponentSaysSoAndCanBeEnded) {
