@@ -99,8 +99,7 @@ async function copyAddress() {
  * entered a password for an open link, but not chosen Set Password, it is set now.
  */
 async function close() {
-    if (link?.shared && protect.checked && !link.passwordProtected && password.value)
-        setPassword();
+    if (link?.shared && protect.checked && !link.passwordProtected && password.value) setPassword();
     if (pending && (await last, failure.textContent)) return;
     call("closeSelf");
 }
@@ -128,8 +127,8 @@ const news = make("span", { className: "good grow", role: "status" });
 const spinner = make("span", { className: "spinner" });
 const retry = make("button", { onclick: readStatus, hidden: true }, text("Try again"));
 const warning =
-    'This design has references to one or more other designs. Sharing this design will also share the referenced designs. ' +
-    'To avoid sharing referenced designs, share a copy of the design without them.';
+    "This design has references to one or more other designs. Sharing this design will also share the referenced designs. " +
+    "To avoid sharing referenced designs, clear “Allow item to be downloaded”.";
 
 put(
     document.body,
