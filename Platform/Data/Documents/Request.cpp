@@ -181,24 +181,27 @@ static void makeNameUnique(Comp::ComponentInstance& pasted) {
         pasted.name(Comp::numberedName(name.substr(0, name.rfind(L':')), *holder, &pasted));
 }
 
-/// Whether the component shows the other one, directly or through its own components. Designs may refer to
-/// each other in a circle.
-static bool contains(const Comp::Component* component, const Entity* other,
-                     std::set<const Comp::Component*>& seen) {
-    if (component == other)
-        return true;
-    if (!component || !seen.insert(component).second)
-        return false;
-    return std::ranges::any_of(component->instances(), [&](const Comp::ComponentInstance* instance) {
-        return contains(instance->targetComponent(), other, seen);
-    });
+/// Adds the components that move with the instance: its own and all in it. Inserted designs stay as they are.
+static void addInside(const Comp::ComponentInstance& instance, std::set<const Entity*>& inside) {
+    const auto* const component = instance.isXDocumentRef() ? nullptr : instance.targetComponent();
+    if (!component || !inside.insert(component).second)
+        return;
+    for (const auto* inner : component->instances())
+        addInside(*inner, inside);
 }
 
 void PasteRequest::onExecute(Status& status) {
     Asset* const design = target_ ? target_->asset() : nullptr;
     if (!design || design->document() != asset()->document())
         return status.addError(text("NoPasteTarget", "There is no component to paste into."));
-    for (const ObjectPath& path : sources_) {
+    struct Source {
+        Entity* object;
+        DrGeMatrix3d change;
+    };
+    std::vector<Source> sources;
+    std::set<const Entity*> inside;
+    for (const ObjectPath& noted : sources_) {
+        const ObjectPath path = noted.present();
         Entity* const source = path.leaf();
         auto* pasteSource = query<DataModel::IPasteSource>(source);
         if (!pasteSource)
@@ -207,19 +210,39 @@ void PasteRequest::onExecute(Status& status) {
             return status.addError(text("PasteForeign",
                                         "Objects of another design can't be pasted here. To add a saved "
                                         "design, choose Insert into Current Design."));
-        const auto* const instance = query<Comp::ComponentInstance>(source);
-        std::set<const Comp::Component*> seen;
-        if (instance && contains(instance->targetComponent(), target_.get(), seen))
-            return status.addError(text("PasteIntoItself", "A component can't be put into itself."));
         if (cut_ && !pasteSource->canCut(path))
             return status.addError(text("CantCut", "This object can't be moved: ") + source->name());
-        if (cut_)
+        if (const auto* const instance = query<Comp::ComponentInstance>(source))
+            addInside(*instance, inside);
+        // What was cut from the target itself stays in its place there, even if the target is shown
+        // elsewhere.
+        const bool stays = cut_ && source->parent() == target_.get();
+        sources.push_back({source, stays ? DrGeMatrix3d() : space_.inverse() * path.transform()});
+    }
+    if (inside.contains(target_.get()))
+        return status.addError(text("PasteIntoItself", "A component can't be put into itself."));
+    // Objects whose component is pasted, too, come with it.
+    std::erase_if(sources, [&](const Source& each) { return inside.contains(each.object->parent()); });
+
+    std::map<Entity*, DrGeMatrix3d> moved;
+    for (auto& [source, change] : sources) {
+        Entity* pasted = source;
+        if (const auto former = moved.find(source); former != moved.end()) {
+            if (change == former->second)
+                continue;
+            // It was cut from several instances of its component. All but the first get a copy.
+            change = change * former->second.inverse();
+            pasted = copyInto(design, source, target_.get());
+        } else if (cut_) {
+            moved.emplace(source, change);
             source->parent(target_.get());
-        Entity* const pasted = cut_ ? source : copyInto(design, source, target_.get());
-        if (const DrGeMatrix3d change = space_.inverse() * path.transform(); change != DrGeMatrix3d())
+        } else {
+            pasted = copyInto(design, source, target_.get());
+        }
+        if (change != DrGeMatrix3d())
             transform(*pasted, change);
-        if (instance)
-            makeNameUnique(*query<Comp::ComponentInstance>(pasted));
+        if (auto* const instance = query<Comp::ComponentInstance>(pasted))
+            makeNameUnique(*instance);
     }
 }
 

@@ -36,6 +36,37 @@ DrGeMatrix3d ObjectPath::transform() const {
     return matrix;
 }
 
+ObjectPath ObjectPath::present() const {
+    Entity* object = leaf();
+    if (!object)
+        return {};
+    const Asset* const design = entities_.front()->asset();
+    std::vector<StrongRef<Entity>> way{object};
+    auto former = entities_.rbegin() + 1;
+    while (const auto* const holder = query<Comp::Component>(object->parent())) {
+        const auto shows = [holder](const auto& entity) {
+            const auto* const instance = query<Comp::ComponentInstance>(entity.get());
+            return instance && instance->targetComponent() == holder;
+        };
+        if (const auto known = std::find_if(former, entities_.rend(), shows); known != entities_.rend()) {
+            object = known->get();
+            former = known + 1;
+        } else if (holder->isRootComponent()) {
+            return holder->asset() == design ? ObjectPath(std::vector(way.rbegin(), way.rend()))
+                                             : ObjectPath();
+        } else {
+            const auto& all = holder->asset()->entities();
+            const auto other =
+                std::ranges::find_if(all, shows, [](const auto& entry) { return entry.second; });
+            if (other == all.end())
+                return {};
+            object = other->second.get();
+        }
+        way.emplace_back(object);
+    }
+    return *this;
+}
+
 HString ObjectPath::toString() const {
     HString text;
     for (const auto& entity : entities_)

@@ -22,6 +22,9 @@ public:
     ObjectPath child(Entity* entity) const;
     /// Transforms from the space of the component that contains the object into that of the path's root.
     DrGeMatrix3d transform() const;
+    /// The way to the object now, since it or a component around it may have been moved into another one.
+    /// Keeps as much of this path as possible. Empty if the object was deleted or is no longer shown.
+    ObjectPath present() const;
     /// Ids with which the object is found again after the design was closed and opened.
     HString toString() const;
     static ObjectPath fromString(Asset* asset, std::string_view text);

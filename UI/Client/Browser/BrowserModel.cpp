@@ -80,7 +80,7 @@ QString chosenVersion(Ks::Entity* object) {
 
 bool isCut(const ObjectPath& path) {
     return std::ranges::any_of(SessionMgr::globalClipboard()->entries(), [&](const Clipboard::Entry& entry) {
-        return entry.cut && entry.path == path;
+        return entry.cut && entry.path.leaf() == path.leaf() && entry.path.present() == path;
     });
 }
 

@@ -7,8 +7,7 @@ namespace Ku {
 
 namespace {
 
-/// Highlights the selected objects and the object under the mouse on the canvas, and deselects deleted
-/// objects.
+/// Highlights the selected objects and the object under the mouse on the canvas. Deselects deleted objects.
 class SelectionMarks : public Ks::SelectionSetEventSite, public Ks::AssetEventSite {
 public:
     SelectionMarks() {
@@ -30,22 +29,35 @@ public:
     }
 
     void entitiesChanged(Ks::EntitiesChangedEvent& event) override {
-        if (event.removed.empty())
+        if (event.removed.empty() && event.changed.empty())
             return;
         for (const auto& session : SessionMgr::assetSessions()) {
             for (Ks::SelectionSet* set :
-                 {session->selectionManager()->selectionSet(), session->selectionManager()->highlightSet()}) {
-                auto kept = set->selections();
-                std::erase_if(kept, [](const auto& selection) {
-                    const auto* object = Ks::query<Ks::LogicalSelection>(selection.get());
-                    return object && !object->logicalPath().leaf();
-                });
-                set->set(std::move(kept));
-            }
+                 {session->selectionManager()->selectionSet(), session->selectionManager()->highlightSet()})
+                set->set(present(set->selections()));
         }
     }
 
 private:
+    using Selections = std::vector<Ks::StrongRef<Ks::Selection>>;
+    /// Leaves out deleted objects, and follows those that are in another component now.
+    static Selections present(const Selections& former) {
+        Selections kept;
+        for (Ks::StrongRef<Ks::Selection> selection : former) {
+            const auto* const object = Ks::query<Ks::LogicalSelection>(selection.get());
+            if (object && !object->logicalPath().leaf())
+                continue;
+            const Ks::ObjectPath path = object ? object->logicalPath().present() : Ks::ObjectPath();
+            if (!path.isEmpty() && path != object->logicalPath()) {
+                selection = Ks::LogicalSelection::make(path);
+                if (std::ranges::count(kept, selection))
+                    continue;
+            }
+            kept.push_back(std::move(selection));
+        }
+        return kept;
+    }
+
     static std::vector<Ks::ObjectPath> paths(const Ks::SelectionSet& set) {
         std::vector<Ks::ObjectPath> paths;
         for (const auto& selection : set.selections())

@@ -650,6 +650,121 @@ TEST_F(Editing, WhatWasCutIsPastedIntoTheSelectedComponent) {
     EXPECT_TRUE(second->name().ends_with(L":2")) << Ks::ToHString(second->name());
 }
 
+TEST_F(Editing, WhatWasCutStandsWhereItStoodAfterThePaste) {
+    using Ks::Comp::Component;
+    const auto add = [this](const wchar_t* name, Component* into, const DrGeVector3d& place) {
+        auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(design->asset->adapter());
+        Component* const component = adapter->newComponent(name);
+        design->asset->create<Ks::Geometry::Body>(component, name)
+            ->mesh(Ks::Shapes::box({0, 0, 0}, {1, 2, 3}));
+        return adapter->insert(component, into, DrGeMatrix3d::translation(place));
+    };
+    const auto* const box = add(L"Box", design->root, {20, 0, 0});
+    const auto* const tray = add(L"Tray", design->root, {0, 0, 5});
+    const auto* const cup = add(L"Cup", tray->targetComponent(), {0, 3, 0});
+    const auto* const spoon = add(L"Spoon", cup->targetComponent(), {0.5, 0, 0});
+    const auto* const pin = add(L"Pin", design->knob, {0, 0, 4});
+    const auto path = [](std::initializer_list<const Ks::Entity*> way) {
+        Ks::IString ids;
+        for (const Ks::Entity* entity : way)
+            ids += (ids.empty() ? L"" : L"/") + std::to_wstring(entity->id());
+        return ids;
+    };
+    using Places = std::multiset<std::array<long, 3>>;
+    const std::function<void(const Component&, const DrGeMatrix3d&, Places&)> collect =
+        [&](const Component& component, const DrGeMatrix3d& space, Places& places) {
+            for (const auto* body : component.bodies()) {
+                const DrGePoint3d at = space * body->bounds().midPt();
+                places.insert({std::lround(at.x * 1000), std::lround(at.y * 1000), std::lround(at.z * 1000)});
+            }
+            for (const auto* instance : component.instances())
+                collect(*instance->targetComponent(), space * instance->transform(), places);
+        };
+    const auto places = [&] {
+        Places all;
+        collect(*design->root, {}, all);
+        return all;
+    };
+
+    const Ks::IString select = L"Selections.Set ", cut = L"KuCommands.CutCmd",
+                      undo = L"Commands.Start UndoCommand", paste = L"Commands.Start PasteCommand",
+                      remove = L"Commands.Start DeleteCommand";
+    const Ks::IString inTray = path({tray, cup}), inCup = path({tray, cup, spoon});
+    const Ks::IString bothPins = L'"' + path({design->left, pin}) + L' ' + path({design->right, pin}) + L'"';
+    const Ks::IString trayAndCup = L'"' + path({tray}) + L' ' + inTray + L'"';
+    const struct {
+        const char* what;
+        std::vector<Ks::IString> lines;
+        Ks::IString target;
+        const Ks::Entity *moved, *holder;
+    } cases[] = {
+        {"one", {select + inTray, cut}, path({box}), cup, box->targetComponent()},
+        {"nested two deep", {select + inCup, cut}, L"", spoon, design->root},
+        {"from two instances of its component",
+         {select + bothPins, cut},
+         path({box}),
+         pin,
+         box->targetComponent()},
+        {"with the component around it",
+         {select + trayAndCup, cut},
+         path({box}),
+         cup,
+         tray->targetComponent()},
+        {"after Undo has taken it to another component",
+         {select + inTray, cut, select + path({box}), paste, select + path({box, cup}), cut, undo},
+         L"",
+         cup,
+         design->root},
+        {"after the component around it was put into another one",
+         {select + path({tray}), cut, select + path({box}), paste, select + path({box, tray, cup}), cut,
+          undo},
+         path({box}),
+         cup,
+         box->targetComponent()},
+        {"after the component around it was moved",
+         {select + inTray, cut, select + path({tray}), L"Commands.Start MoveCommand",
+          L"Commands.SetInput MoveX \"70 mm\"", L"Commands.Start CommitCommand"},
+         path({box}),
+         cup,
+         box->targetComponent()},
+        {"after another part was deleted",
+         {select + L'"' + inCup + L' ' + path({design->right}) + L'"', cut, select + path({design->right}),
+          remove},
+         path({box}),
+         spoon,
+         box->targetComponent()},
+    };
+    const Places untouched = places();
+    Ks::TransactionMgr& history = *design->document->transactionMgr();
+    history.trimUndo();
+    for (const auto& [what, lines, target, moved, holder] : cases) {
+        SCOPED_TRACE(what);
+        for (const Ks::IString& line : lines)
+            Tests::run(line);
+        const Places before = places();
+        Tests::run(select + target);
+        Tests::run(paste);
+        EXPECT_EQ(moved->parent(), holder);
+        EXPECT_EQ(places(), before);
+        history.undo(int(history.sessionTransaction()->doneChanges().size()));
+        ASSERT_EQ(places(), untouched);
+    }
+}
+
+TEST_F(Editing, WhatIsSelectedStaysSelectedInAnotherComponent) {
+    const auto select = [](const Ks::ObjectPath& path) {
+        Ku::SelectionMgr::activeSessionSelectionSet()->set({Ks::LogicalSelection::make(path)});
+    };
+    select(Ks::ObjectPath(design->plate));
+    Tests::run(L"KuCommands.CutCmd");
+    select(Ks::ObjectPath(design->left));
+    Tests::run(L"Commands.Start PasteCommand");
+    select(Ks::ObjectPath(design->left).child(design->plate));
+    Tests::run(L"Commands.Start UndoCommand");
+    EXPECT_EQ(Ku::SelectionMgr::activeSessionSelectionSet()->paths(),
+              std::vector{Ks::ObjectPath(design->plate)});
+}
+
 TEST_F(Editing, WhatWasCutAndIsStillSelectedIsPastedBesideItsPlace) {
     const Tests::Design other;
     const auto insert = [&](Ks::Comp::Component* into) {
