@@ -140,23 +140,28 @@ private:
         DrGePoint3d eye, there;
         DrGeVector3d sight;
         const Ks::Scene::Projection view = projection(event);
-        view.ray(event.logicalPosition().x(), view.size().height - event.logicalPosition().y(), eye, sight);
+        // The middle of the pixel, as at the beginning of the drag.
+        const QPoint at = event.logicalPosition();
+        view.ray(at.x() + 0.5, view.size().height - at.y() - 0.5, eye, sight);
         // Ignores points above the horizon, for which the intersection is behind the eye.
         if (!DrGeLine3d(eye, sight).intersectWith(grip_->plane, there) ||
             (view.isPerspective() && (there - eye).dotProduct(sight) <= 0))
             return;
-        const DrGeVector3d moved = path_.transform().inverse() * (there - grip_->plane.pointOnPlane());
-        const auto snapped = [&](double start, double distance) {
-            const auto* const snaps = Inference::SnapAndGridManager::get();
-            return start + (std::abs(distance) < 1e-9
-                                ? 0
-                                : snaps->snapDistance(start, distance, *event.sender()->view()));
+        const DrGeMatrix3d space = path_.transform();
+        const auto& snaps = *Inference::SnapAndGridManager::get();
+        // The grid belongs to the whole design, but increments are counted in the component around this one.
+        const DrGeMatrix3d axes = snaps.gridSnappingOn() ? space : DrGeMatrix3d();
+        const DrGePoint3d start = axes * grip_->start;
+        const DrGeVector3d way = axes * (space.inverse() * (there - grip_->plane.pointOnPlane()));
+        const auto snapped = [&](double from, double distance) {
+            return std::abs(distance) < 1e-9 ? 0
+                                             : snaps.snapDistance(from, distance, *event.sender()->view());
         };
-        const DrGePoint3d& start = grip_->start;
+        const DrGeVector3d moved{snapped(start.x, way.x), snapped(start.y, way.y), snapped(start.z, way.z)};
         // A drag is a single step, so the former position of the same drag is undone.
         if (grip_->step && lastStep() == grip_->step.get())
             history().undo();
-        moveTo({snapped(start.x, moved.x), snapped(start.y, moved.y), snapped(start.z, moved.z)});
+        moveTo(grip_->start + axes.inverse() * moved);
         grip_->step = ownSteps() > 0 ? lastStep() : nullptr;
         for (RealValueCommandInput* input : inputs_)
             CommandTranscript::inputChanged({input, CommandInputEvent::inCanvas});

@@ -3,11 +3,13 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Documents/Request.h"
+#include "Platform/Scene/Grid.h"
 #include "Platform/Scene/SceneAssetAdapter.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "UI/Client/Browser/BrowserModel.h"
 #include "UI/Client/Browser/ComponentBrowser.h"
 #include "UI/Client/Canvas/GraphicsCanvas.h"
+#include "UI/Client/Canvas/SnapAndGridManager.h"
 #include "UI/Client/Commands/SelectionFilterCommand.h"
 #include "UI/Client/Commands/UndoRedoCommands.h"
 #include "UI/Client/Framework/InputControl.h"
@@ -469,6 +471,43 @@ TEST_F(Editing, CancellingMoveLeavesTheMovementBeforeIt) {
     EXPECT_EQ(design->left->transform().origin(), DrGePoint3d(7, 5, 1));
     Tests::run(L"Commands.Start CancelCommand");
     EXPECT_DOUBLE_EQ(design->left->transform().origin().y, 5);
+}
+
+TEST_F(Editing, ADraggedComponentFollowsTheMouseOrTheGrid) {
+    const auto* const adapter = Ks::query<Ks::Comp::ComponentAssetAdapter>(design->asset->adapter());
+    auto* const pin = adapter->newComponent(L"Pin");
+    design->asset->create<Ks::Geometry::Body>(pin, L"Pin")->mesh(Ks::Shapes::box({-1, -1, 0}, {1, 1, 9}));
+    auto* const inner = adapter->insert(pin, design->knob, DrGeMatrix3d::translation({0.3, 0.7, 0}));
+    const Ks::ObjectPath path = Ks::ObjectPath(design->left).child(inner);
+    const auto place = [&] { return path.transform() * inner->transform().origin(); };
+    // Returns how far the pin has moved.
+    const auto dragBy = [&](QPoint pixels) {
+        Ku::SelectionMgr::activeSessionSelectionSet()->set({Ks::LogicalSelection::make(path)});
+        Tests::run(L"Commands.Start MoveCommand");
+        const DrGePoint3d before = place();
+        const QPoint from = at(before.x, before.y);
+        mouse(Ku::MouseScript::down, from, Qt::LeftButton);
+        for (const QPoint to : {from + QPoint(60, 60), from + pixels})
+            mouse(Ku::MouseScript::move, to, Qt::LeftButton);
+        mouse(Ku::MouseScript::up, from + pixels, Qt::LeftButton);
+        Tests::run(L"Commands.Start CommitCommand");
+        return place() - before;
+    };
+    EXPECT_LT(dragBy({0, 0}).length(), 1e-6) << "the mouse is back at the beginning";
+
+    auto& snaps = *Ku::Inference::SnapAndGridManager::get();
+    snaps.gridSnappingOn(true);
+    const double step =
+        Ks::Scene::Grid::of(*canvas->view()->modelFragment(), {canvas->width(), canvas->height()}).minor;
+    for (const double angle : {0.0, 0.5}) {
+        design->left->transform(DrGeMatrix3d::translation({-4.34, 0.21, 1}) *
+                                DrGeMatrix3d::rotation(angle, DrGeVector3d::kZAxis));
+        const DrGeVector3d way = dragBy({50, 0});
+        EXPECT_GT(way.x, step / 2);
+        EXPECT_NEAR(std::remainder(place().x, step), 0, 1e-6) << "it must stand on the grid that is seen";
+        EXPECT_NEAR(way.y, 0, 1e-6) << "it was only dragged to the right";
+    }
+    snaps.gridSnappingOn(false);
 }
 
 TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
