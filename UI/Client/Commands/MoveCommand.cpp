@@ -59,11 +59,17 @@ public:
                                                         ActiveAssetUtils::makeLengthUnit());
             inputs_[axis]->minimumValue(true, -farthest, true);
             inputs_[axis]->maximumValue(true, farthest, true);
+            inputs_[axis]->precision(decimals(*inputs_[axis]->unit()));
         }
         getCmdUIData()->setCursor(Qt::SizeAllCursor);
     }
 
 private:
+    /// Shows a thousandth of a millimetre in every unit, since the user changes a place by changing its
+    /// digits.
+    static int decimals(const Ks::Units::Unit& unit) {
+        return 3 + std::max(0, int(std::ceil(std::log10(unit.toInternal(10)))));
+    }
     void onBegin() override {
         beginSteps();
         showPlace();

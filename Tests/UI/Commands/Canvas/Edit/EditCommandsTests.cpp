@@ -510,6 +510,18 @@ TEST_F(Editing, ADraggedComponentFollowsTheMouseOrTheGrid) {
     snaps.gridSnappingOn(false);
 }
 
+TEST_F(Editing, MoveShowsMetresAsExactlyAsMillimetres) {
+    Ks::CommonData::CommonDataAssetSettings::of(design->asset)->activeUnitSystem(L"m");
+    design->left->transform(DrGeMatrix3d::translation({12.3456, 0, 0}));
+    Ku::SelectionMgr::activeSessionSelectionSet()->set(
+        {Ks::LogicalSelection::make(Ks::ObjectPath(design->left))});
+    Tests::run(L"Commands.Start MoveCommand");
+    auto* const move = Ku::InteractiveCommandBaseUtil::activeInteractiveCommand();
+    ASSERT_TRUE(move);
+    const auto* const x = Ks::query<Ku::RealValueCommandInput>(move->commandInputSet()->find(L"MoveX"));
+    EXPECT_EQ(x->displayText(), L"0.123456 m");
+}
+
 TEST_F(Editing, MovingIsOneStepThatIsUndoneInPartsMeanwhile) {
     const auto start = [this] {
         Ku::SelectionMgr::activeSessionSelectionSet()->set(
