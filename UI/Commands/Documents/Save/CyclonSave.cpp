@@ -59,14 +59,18 @@ Ks::Document* savableDocument(const CommandContext* context) {
 }
 
 /// Asks whether to continue Save As although components have unsaved changes from editing in place. These
-/// changes are saved together with the new design.
+/// changes are saved together with the new design, as new versions of the components.
 bool goesOnWithoutContextChanges() {
     MessageBox box;
     box.title(localizedString("UnsavedEIPContextTitle", "Unsaved Edit in Place Changes"));
     box.text(localizedString("UnsavedEIPContext",
                              "Some changes made to an Edit in Place Context have not been saved.\nIf you "
                              "Save-as now, the Context changes will not be saved in this assembly, "
-                             "potentially resulting in a disconnected Context in the edited component."));
+                             "potentially resulting in a disconnected Context in the edited component.") +
+             L"\n" +
+             localizedString("UnsavedEIPComponents",
+                             "The components that you have edited will get new versions, which their other "
+                             "assemblies show too."));
     box.icon(MessageBox::warningIcon);
     box.addButton(localizedString("Continue", "Continue"));
     box.addButton(MessageBox::cancel, true);
