@@ -217,8 +217,8 @@ void nameFormerOwners(HString& accessList, const struct stat& before, const stru
     accessList.append(reinterpret_cast<const char*>(entries.data()), entries.size() * sizeof(Entry));
 }
 
-/// Gives other users the same access to a new file as to the file that it replaces, so that a private file
-/// stays private and a shared one stays shared.
+/// Gives a new file the owner of the file that it replaces, if the system allows that, and other users the
+/// same access. So a private file stays private and a shared one stays shared.
 void takePermissions(const fs::path& former, const fs::path& file) {
     constexpr mode_t others = S_IRWXG | S_IRWXO;
     struct stat before {
@@ -226,8 +226,11 @@ void takePermissions(const fs::path& former, const fs::path& file) {
     if (::stat(former.c_str(), &before) != 0 || ::stat(file.c_str(), &now) != 0)
         return;
     copyAttributes(former, file);
+    // Only an administrator can give a file to its former owner, as with `sudo`.
+    if (now.st_uid != before.st_uid && ::lchown(file.c_str(), before.st_uid, gid_t(-1)) == 0)
+        now.st_uid = before.st_uid;
     // The user may not be in the group of the former file.
-    if (now.st_gid != before.st_gid && ::chown(file.c_str(), uid_t(-1), before.st_gid) == 0)
+    if (now.st_gid != before.st_gid && ::lchown(file.c_str(), uid_t(-1), before.st_gid) == 0)
         now.st_gid = before.st_gid;
     bool isGroupRight = now.st_gid == before.st_gid;
     // The new file may have got another list from its folder.

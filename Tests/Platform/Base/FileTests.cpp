@@ -65,22 +65,23 @@ TEST(Files, AReplacedFileKeepsItsAccessListAndTags) {
     EXPECT_EQ(::getxattr(open.c_str(), name, nullptr, 0), -1);
 }
 
-TEST(Files, AReplacedFileStaysWithTheGroupThatMayReadIt) {
+TEST(Files, AReplacedFileStaysWithItsOwnerAndTheGroupThatMayReadIt) {
     if (::geteuid() != 0)
-        GTEST_SKIP() << "only the administrator can give files to groups that he isn't in";
+        GTEST_SKIP() << "only the administrator can give files to others";
     constexpr unsigned colleagues = 54321, user = 12345;
     const fs::path folder = Tests::newFolder(), file = "Lamp.v3d", before = fs::current_path();
     fs::permissions(folder, fs::perms(0777));
     // The user may not enter the folders above it.
     fs::current_path(folder);
     struct Case {
-        unsigned saver, group;
+        unsigned owner, saver, group;
         int mode;
     };
     // A user who isn't in the group gives his own group no access to it.
-    for (const auto& [saver, group, mode] : {Case{0, colleagues, 0660}, Case{user, 0, 0600}}) {
+    for (const auto& [owner, saver, group, mode] :
+         {Case{user, 0, colleagues, 0660}, Case{0, user, 0, 0600}}) {
         ASSERT_TRUE(Ks::FileUtil::writeFile(file, "first").isOk());
-        ASSERT_EQ(::chown(file.c_str(), 0, colleagues), 0);
+        ASSERT_EQ(::chown(file.c_str(), owner, colleagues), 0);
         fs::permissions(file, fs::perms(0660));
         ASSERT_EQ(::seteuid(saver), 0);
         const Ks::Status status = Ks::FileUtil::writeFile(file, "second");
@@ -88,6 +89,7 @@ TEST(Files, AReplacedFileStaysWithTheGroupThatMayReadIt) {
         EXPECT_TRUE(status.isOk());
         struct stat now {};
         ASSERT_EQ(::stat(file.c_str(), &now), 0);
+        EXPECT_EQ(now.st_uid, user);
         EXPECT_EQ(now.st_gid, group);
         EXPECT_EQ(int(now.st_mode & 0777), mode);
     }
