@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 
+#include "Platform/Base/FileReplacement.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OutputFile.h"
 #include "Platform/Base/Paths.h"
@@ -249,7 +250,12 @@ void takePermissions(const fs::path& former, const fs::path& file) {
 
 }  // namespace
 
-Status writeFile(const fs::path& wanted, const std::function<Status(const fs::path&)>& produce) {
+Status writeFile(const fs::path& file, const std::function<Status(const fs::path&)>& produce) {
+    return replaceFile(file, produce, [] { return Status(); });
+}
+
+Status replaceFile(const fs::path& wanted, const std::function<Status(const fs::path&)>& produce,
+                   const std::function<Status()>& mayReplace) {
     static std::atomic<unsigned> counter{0};
     const fs::path file = behindLinks(wanted);
     std::error_code error;
@@ -272,7 +278,9 @@ Status writeFile(const fs::path& wanted, const std::function<Status(const fs::pa
         takePermissions(file, beside);
         const bool isTemporary = isBelow(file, TemporaryFile::folder());
         int code = isTemporary ? 0 : flush(beside, O_RDONLY);
-        if (code == 0 && ::rename(beside.c_str(), file.c_str()) != 0)
+        if (code == 0)
+            status += mayReplace();
+        if (code == 0 && status.isOk() && ::rename(beside.c_str(), file.c_str()) != 0)
             code = errno;
         if (code != 0)
             status += failure(file, code);

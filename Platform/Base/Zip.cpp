@@ -1,5 +1,6 @@
 #include "Platform/Base/Zip.h"
 
+#include "Platform/Base/FileReplacement.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/LargeVectors.h"
 #include "Platform/Base/Log.h"
@@ -335,8 +336,8 @@ bool ZipPackage::isSound() const {
     return true;
 }
 
-bool ZipPackage::save(Status& status, const Written& written) {
-    return saveAs(path_, status, written);
+bool ZipPackage::save(Status& status, const Written& written, const MayReplace& mayReplace) {
+    return saveAs(path_, status, written, mayReplace);
 }
 
 namespace {
@@ -473,8 +474,9 @@ void ZipFolder::save(ZipWriter& writer, const HString& path) const {
     }
 }
 
-bool ZipPackage::saveAs(const fs::path& file, Status& status, const Written& written) {
-    const Status saved = FileUtil::writeFile(file, [&](const fs::path& beside) -> Status {
+bool ZipPackage::saveAs(const fs::path& file, Status& status, const Written& written,
+                        const MayReplace& mayReplace) {
+    const auto produce = [&](const fs::path& beside) -> Status {
         ZipWriter writer(beside, root_->size(), [&](std::uint64_t from, std::uint64_t to) {
             if (written)
                 written(beside, from, to);
@@ -485,7 +487,8 @@ bool ZipPackage::saveAs(const fs::path& file, Status& status, const Written& wri
         if (code == ECANCELED)
             return LongWork::cancelled();
         return code ? FileUtil::failure(writer.source().empty() ? file : writer.source(), code) : Status();
-    });
+    };
+    const Status saved = FileUtil::replaceFile(file, produce, mayReplace);
     status += saved;
     if (saved.isError())
         return false;

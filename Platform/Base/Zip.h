@@ -123,8 +123,13 @@ public:
     /// position 0. Only after that call is the file flushed to the disk and renamed to its final name.
     using Written =
         std::function<void(const std::filesystem::path& file, std::uint64_t from, std::uint64_t to)>;
-    bool save(Status& status, const Written& written = {});
-    bool saveAs(const std::filesystem::path& file, Status& status, const Written& written = {});
+    /// Called directly before the new file takes the place of the old one. With an error, the old one stays.
+    using MayReplace = std::function<Status()>;
+    bool save(
+        Status& status, const Written& written = {}, const MayReplace& mayReplace = [] { return Status(); });
+    bool saveAs(
+        const std::filesystem::path& file, Status& status, const Written& written = {},
+        const MayReplace& mayReplace = [] { return Status(); });
 
 private:
     friend class ZipFolder;

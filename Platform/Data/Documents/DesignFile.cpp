@@ -26,6 +26,7 @@
 #include <boost/uuid/uuid_io.hpp>
 
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <tbb/global_control.h>
 #include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
@@ -434,7 +435,9 @@ void DesignFile::paintBetweenSteps(const Document& document) {
         LongWork::InSteps(IString()).goOn();
 }
 
-bool DesignFile::write(Document& document, const IString& path, Status& status) {
+bool DesignFile::write(Document& document, const IString& path, Status& status,
+                       std::optional<HString> replaced) {
+    const auto mayReplace = [&] { return replaced ? checkContent(path, *replaced) : Status(); };
     const IString title = text("SavingDesign", "Saving ") + document.displayName();
     // Timers still run while the window waits, and one of them may change the design. Then the file is
     // written again, since the caller expects it to contain the current state.
@@ -451,7 +454,7 @@ bool DesignFile::write(Document& document, const IString& path, Status& status) 
         paintBetweenSteps(document);
         bool saved = false;
         LongWork::run(
-            title, [&](Progress&) { saved = save(*package, status, document.isCloud()); },
+            title, [&](Progress&) { saved = save(*package, status, document.isCloud(), mayReplace); },
             [&] {
                 // Two thirds of the processors draw the previews. The others write the file and compute
                 // hashes.
@@ -463,6 +466,8 @@ bool DesignFile::write(Document& document, const IString& path, Status& status) 
             });
         if (!saved || document.changeCount() == changes)
             return saved;
+        if (replaced)
+            replaced = contentOf(path);
     }
 }
 
@@ -543,12 +548,13 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
     return package;
 }
 
-bool DesignFile::save(ZipPackage& package, Status& status, bool toBeStored) {
+bool DesignFile::save(ZipPackage& package, Status& status, bool toBeStored,
+                      const std::function<Status()>& mayReplace) {
     Status own;
-    if (package.save(own, toBeStored ? Store::hashAhead() : nullptr))
+    if (package.save(own, toBeStored ? Store::hashAhead() : nullptr, mayReplace))
         return true;
     appLog(LogType::error, own.toString());
-    if (LongWork::wasCancelled(own))
+    if (LongWork::wasCancelled(own) || own.matchingError("NEWER_VERSION"))
         status += own;
     else
         status.addError(text("DesignNotWritten", "The design can't be written: ") + own.toString(),
@@ -625,6 +631,26 @@ HString DesignFile::contentOf(const IString& path) {
                                     QCryptographicHash::Sha256)
                .toHex()
                .toStdString();
+}
+
+Status DesignFile::checkContent(const IString& path, const HString& known) {
+    const auto stateOf = [file = toPath(path)] {
+        struct stat info {};
+        ::stat(file.c_str(), &info);
+        return std::tuple(info.st_ino, info.st_size, info.st_mtim.tv_sec, info.st_mtim.tv_nsec);
+    };
+    // On a slow disk, somebody else may save the file while its former content is still being read.
+    for (auto state = stateOf();;) {
+        const HString content = contentOf(path);
+        if (!content.empty() && content != known)
+            return StatusCode::makeError(text("FileHasNewerChanges",
+                                              "The file has changes that the open design lacks. Use Save As "
+                                              "to keep both: ") +
+                                             path,
+                                         "NEWER_VERSION");
+        if (const auto before = std::exchange(state, stateOf()); before == state)
+            return {};
+    }
 }
 
 StrongRef<Document> DesignFile::read(const IString& path, Status& status) {

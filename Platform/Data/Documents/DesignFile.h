@@ -20,8 +20,10 @@ public:
     /// A document with an empty design, not open yet.
     static StrongRef<Document> makeNew(const DocumentType* type, AssetType* assetType,
                                        const HString& subType = {});
-    /// Writes a design. One that could not be read again is refused before the old file is replaced.
-    static bool write(Document& document, const IString& path, Status& status);
+    /// Writes a design. One that could not be read again is refused before the old file is replaced. With
+    /// `replaced`, this is the only content that the old file may have, see `checkContent`.
+    static bool write(Document& document, const IString& path, Status& status,
+                      std::optional<HString> replaced = {});
     static Status check(const Document& document);
     /// Keeps the window painted during a save. It is called between the steps, since each of them takes a
     /// while with thousands of components.
@@ -30,7 +32,9 @@ public:
     /// Without the previews of an open design, since recovery copies don't need them and drawing takes long.
     /// `toBeStored` says that the file will be uploaded, so its hash is computed in the background.
     static std::unique_ptr<ZipPackage> pack(Document& document, const IString& path);
-    static bool save(ZipPackage& package, Status& status, bool toBeStored = false);
+    static bool save(
+        ZipPackage& package, Status& status, bool toBeStored = false,
+        const std::function<Status()>& mayReplace = [] { return Status(); });
     /// Called after an asset was read or saved. Makes sure that the ids of its objects are never used again,
     /// since comments and configurations may still name them.
     static void reserveIds(Asset& asset);
@@ -53,6 +57,9 @@ public:
 
     /// Identifies the content of a design's file, without reading all of it. Empty if there is no file.
     static HString contentOf(const IString& path);
+    /// Returns an error if there is a file with other content than `known`, which `contentOf` has returned.
+    /// Then somebody else has saved it since.
+    static Status checkContent(const IString& path, const HString& known);
 
     // Read parts of a file without opening the design. The properties are the values that
     // `Document::setCustomFlag` has stored, as JSON.

@@ -489,11 +489,8 @@ static bool mayReplaceFiles(const std::vector<Document*>& saved, bool byNewAssem
             continue;
         if (!byNewAssembly)
             own += checkFolderOf(*document);
-        if (!document->isCloud() && document->isOvertaken())
-            own.addError(text("FileHasNewerChanges",
-                              "The file has changes that the open design lacks. Use Save As to keep both: ") +
-                             document->path(),
-                         "NEWER_VERSION");
+        if (!document->isCloud())
+            own += DesignFile::checkContent(document->path(), document->base());
     }
     status += own;
     return !own.isError();
@@ -632,13 +629,18 @@ bool Document::saveCopyAs(const IString& path, Status& status) {
 }
 
 bool Document::write(const IString& path, Status& status) {
+    // Another program may save the same file at the same time. For the cached file of a design in a project,
+    // the service keeps both versions.
+    std::optional<HString> replaced;
+    if (!isCloud())
+        replaced = path == path_ && Utility::isPlainFile(*this) ? base() : DesignFile::contentOf(path);
     documentSaving(true);
     for (const auto& asset : assets_) {
         AssetEvent event(asset.get(), Event::before);
         AssetEventSource::get()->fireAssetSaving(event);
     }
     noteAwaitedSaves(*this);
-    const bool written = DesignFile::write(*this, path, status);
+    const bool written = DesignFile::write(*this, path, status, replaced);
     documentSaving(false);
     return written;
 }

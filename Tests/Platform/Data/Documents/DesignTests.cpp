@@ -213,6 +213,29 @@ TEST(DesignFiles, AreNotReplacedByWhatCouldNotBeReadAgain) {
     EXPECT_TRUE(DesignFile::read(ToIString(file), saved));
 }
 
+TEST(DesignFiles, DontReplaceWhatAnotherProgramSavesAtTheSameTime) {
+    struct OtherProgram : AssetEventSite {
+        OtherProgram() { AssetEventSource::get()->subscribe(this); }
+        void assetSaving(AssetEvent&) override { FileUtil::writeFile(file, "theirs"); }
+        std::filesystem::path file;
+    };
+    const auto folder = Tests::newFolder();
+    Design design;
+    Status status;
+    ASSERT_TRUE(design.document->saveAs(ToIString(folder / "open.v3d"), status));
+    design.addBox(L"Mine");
+    OtherProgram other;
+    for (const char* const name : {"open.v3d", "new.v3d"}) {
+        other.file = folder / name;
+        Status refused;
+        EXPECT_FALSE(name == std::string("new.v3d") ? design.document->saveAs(ToIString(other.file), refused)
+                                                    : design.document->save(refused));
+        EXPECT_TRUE(refused.matchingError("NEWER_VERSION"));
+        EXPECT_EQ(FileUtil::readTextFile(other.file), "theirs");
+        EXPECT_TRUE(design.document->isDirty());
+    }
+}
+
 TEST(Documents, KnowTheVersionOfTheProgramThatSavedThemLast) {
     const IString file = ToIString(Tests::newFolder() / "a.v3d");
     Status status;

@@ -74,8 +74,10 @@ OpCode saveExistingDocToCloud(Ks::Document* document, DocumentSession* session) 
     context.addArgument(CommandContext::documentSessionArgumentName(), session);
     context.addArgument(CommandContext::documentSessionArgumentClosing(), 1);
     const CommandRun run(L"SaveDocumentCommand", context);
-    // With these codes, the user has cancelled the save at a question, so he isn't asked another one.
-    if (run.status().matchingError("NEWER_VERSION") || run.status().matchingError("DELETED"))
+    // With these codes, the user has cancelled the save at a question, so he isn't asked another one. If he
+    // wasn't asked, another program has saved the file only a moment before.
+    if (run.status().reported() &&
+        (run.status().matchingError("NEWER_VERSION") || run.status().matchingError("DELETED")))
         return OpCode::keepOpen;
     if (run.status().isError() || Ks::UnsavedWork(document).canBeSaved())
         return queryCloseWithoutSave(document, run.status());
