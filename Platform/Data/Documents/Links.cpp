@@ -428,12 +428,13 @@ static IString fileToOpen(const std::shared_ptr<LinkInfo>& link, OpenDocuments& 
 
 using LinkedFiles = std::vector<std::pair<std::shared_ptr<LinkInfo>, IString>>;
 
-/// Reads the files together, then opens them as documents one after the other.
-static void openForReference(const LinkedFiles& files, const Document& holder, OpenDocuments& open,
+/// Reads the files together, then opens them as documents one after the other. Returns false if the user has
+/// cancelled that.
+static bool openForReference(const LinkedFiles& files, const Document& holder, OpenDocuments& open,
                              const LongWork::Series& series, Status& status) {
     // Without files, the thread for reading them isn't started. Most components refer to no files.
     if (files.empty())
-        return;
+        return !series.isCancelled();
     auto* const documents = DocumentMgr::get();
     std::vector<IString> closed;
     for (const auto& [link, path] : files) {
@@ -452,9 +453,13 @@ static void openForReference(const LinkedFiles& files, const Document& holder, O
         if (target && !wasOpen && target->isNoUI())
             target->openedForReference(true);
         link->resolveToDocument(target);
-        if (!target && !series.isCancelled())
+        // The user may have refused to show a file of this component.
+        if (LongWork::wasCancelled(own))
+            return false;
+        if (!target)
             status.addWarning(own.toString());
     }
+    return !series.isCancelled();
 }
 
 void LinkMgr::resolve(Status& status) {
@@ -464,20 +469,19 @@ void LinkMgr::resolve(Status& status) {
     constexpr std::size_t atOnce = 64;
     OpenDocuments open;
     LinkedFiles files;
+    bool isWanted = true;
     for (const auto& [name, link] : LinkInfos(links_)) {
         const IString path =
-            !series.isCancelled() && isToBeOpened(*link) ? fileToOpen(link, open) : IString();
+            isWanted && !series.isCancelled() && isToBeOpened(*link) ? fileToOpen(link, open) : IString();
         if (path.empty())
             continue;
-        // If the user refuses to show the file, no design of this series is opened any more.
-        if (!mayShow(path))
-            LongWork::run({}, [](Progress& progress) { progress.cancel(); });
+        // If the user refuses to show the file, the design isn't opened. A script that opens it goes on.
+        isWanted = mayShow(path);
         files.emplace_back(link, path);
-        if (files.size() == atOnce)
-            openForReference(std::exchange(files, {}), *document_, open, series, status);
+        if (isWanted && files.size() == atOnce)
+            isWanted = openForReference(std::exchange(files, {}), *document_, open, series, status);
     }
-    openForReference(files, *document_, open, series, status);
-    if (series.isCancelled())
+    if (!isWanted || !openForReference(files, *document_, open, series, status))
         status += LongWork::cancelled();
 }
 

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Product.h"
 #include "Platform/Base/Utility.h"
@@ -315,7 +316,9 @@ TEST(Links, LeadElsewhereOnTheComputerOnlyWithConsent) {
         asked = files;
         return false;
     });
+    const LongWork::Series script(L"A script that opens it");
     EXPECT_FALSE(documents->open(assembly, false, true, status));
+    EXPECT_FALSE(script.isCancelled());
     EXPECT_EQ(asked, std::vector{secret});
     EXPECT_EQ(documents->documents(), 0);
     LinkMgr::askAboutFilesElsewhere([](const Document&, const std::vector<IString>&) { return true; });
