@@ -304,17 +304,22 @@ static void saveBeside(const Document& holder, Document* component, Status& stat
     component->saveAs(ToIString(fileNamed(Store::freeName(name, isTaken))), status);
 }
 
-/// Returns an error if the folder of an ordinary file was renamed, or its disk was removed.
+/// Returns an error if the folder of an ordinary file was renamed, or its disk was removed, or if the file
+/// has gone and the user may not write it again.
 static Status checkFolderOf(const Document& document) {
     const auto file = toPath(document.path());
     Status status = FileUtil::checkFolder(file);
-    // What is saved in the place of a removed disk would be hidden when the disk is back.
     std::error_code error;
-    if (!std::filesystem::exists(file, error) && std::filesystem::is_empty(file.parent_path(), error))
+    if (status.isError() || std::filesystem::exists(file, error))
+        return status;
+    // What is saved in the place of a removed disk would be hidden when the disk is back.
+    if (std::filesystem::is_empty(file.parent_path(), error))
         status.addError(text("FolderIsEmpty",
                              "The file has gone, and its folder is empty. If it was on a disk that was "
                              "removed, connect that again. Or use Save As: ") +
                         document.path());
+    else if (::access(file.parent_path().c_str(), W_OK) != 0)
+        status += FileUtil::failure(file, errno);
     return status;
 }
 
@@ -464,14 +469,17 @@ static bool hasComponentsInProjects(const std::vector<Document*>& saved, Status&
     return names.empty();
 }
 
-/// Components whose files have gone are only in the program now. So they count as changed, and a new file of
-/// their assembly doesn't lose them. If the folder of all was renamed, the new file finds them in it.
-static void markLostComponents(Document* assembly, const IString& path) {
+/// Components whose files have gone are only in the program now. So they count as changed, and a save of
+/// their assembly doesn't lose them. If the folder of all was renamed, a new file finds them in it. A save to
+/// the assembly's own file leaves those alone whose folder has gone too, since their disk may only be
+/// removed.
+static void markLostComponents(Document* assembly, const IString& path, bool isNewFile) {
     const auto folder = toPath(assembly->path()).parent_path();
     std::error_code ignored;
     for (Document* const component : Utility::getTopologicallySortedChildren(assembly)) {
         const auto file = toPath(component->path());
         if (!std::filesystem::exists(file, ignored) && Utility::isPlainFile(*component) &&
+            (isNewFile || checkFolderOf(*component).isOk()) &&
             DesignFile::readLineage(
                 ToIString(toPath(path).parent_path() / file.lexically_relative(folder))) !=
                 ToHString(component->lineageId()))
@@ -531,8 +539,8 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
         return false;
     DesignFile::paintBetweenSteps(*this);
     const bool isNewFile = !onDisk_ && !isCloud();
-    if (isNewFile)
-        markLostComponents(this, path_);
+    if (!isCloud())
+        markLostComponents(this, path_, isNewFile);
     const auto savable = Utility::getSavableDocuments(this, asLatest);
     // If the design is unchanged and can't be saved, its components are saved without it.
     const bool savesItself = !savable.empty() && savable.back() == this;
@@ -595,7 +603,7 @@ bool Document::saveAs(const IString& path, Status& status) {
         return false;
     DesignFile::paintBetweenSteps(*this);
     if (!isCloud())
-        markLostComponents(this, path);
+        markLostComponents(this, path, true);
     DesignFile::paintBetweenSteps(*this);
     auto components = Utility::getSavableDocuments(this);
     std::erase(components, this);

@@ -2156,6 +2156,34 @@ TEST_F(LinkedDesignsTest, ADrawingThatIsAFileOpensWhereItsDesignWasNeverOpened) 
     EXPECT_GT(frontShape(shown()), 0);
 }
 
+TEST_F(LinkedDesignsTest, ASaveKeepsAComponentWhoseFileWasDeletedButNotOneWhoseDiskWasRemoved) {
+    namespace fs = std::filesystem;
+    const auto folder = Tests::newFolder(), disk = folder / "Disk";
+    fs::create_directory(disk);
+    const std::array parts{folder / "Pin.v3d", disk / "Cap.v3d"};
+    for (const auto& part : parts) {
+        newDesign(L"Part");
+        run("Document.Save " + part.string());
+    }
+    newDesign(L"Rig");
+    for (const auto& part : parts)
+        run("Commands.Start VeltraImportCommand path string::" + part.string());
+    run("Document.Save " + (folder / "Rig.v3d").string());
+    closeAll();
+    run("Document.Open " + (folder / "Rig.v3d").string());
+    fs::rename(disk, folder / "Removed");
+    for (const bool isMountPointLeft : {false, true}) {
+        SCOPED_TRACE(isMountPointLeft);
+        if (isMountPointLeft)
+            fs::create_directory(disk);
+        fs::remove(parts[0]);
+        run("Document.PartNumber R" + std::to_string(isMountPointLeft));
+        run("Document.Save");
+        EXPECT_TRUE(fs::exists(parts[0]));
+        EXPECT_TRUE(!fs::exists(disk) || fs::is_empty(disk)) << "the disk would hide what is saved there";
+    }
+}
+
 TEST_F(LinkedDesignsTest, ANewFileGetsTheComponentsWhoseDiskWasRemoved) {
     namespace fs = std::filesystem;
     const auto place = Tests::newFolder(), disk = place / "Disk";
