@@ -369,6 +369,30 @@ TEST(Execute, asks_a_python_script_about_a_refused_upload) {
     EXPECT_THAT(outcome.errors, HasSubstr("\"Lamp\" could not be uploaded to project \"Workshop\""));
 }
 
+TEST(Execute, tells_which_other_files_an_assembly_shows) {
+    std::filesystem::current_path(Tests::newFolder());
+    for (const char* const folder : {"first", "copy", "elsewhere"})
+        std::filesystem::create_directory(folder);
+    const QString create = "Document.Create VeltraAssetType",
+                  insert = "Commands.Start VeltraImportCommand path string::first/pin.v3d";
+    const auto made = Tests::execute(
+        {create, "Document.Save first/pin.v3d", create, insert, "Document.Save first/rig.v3d", create, insert,
+         "Document.Save elsewhere/rig.v3d", create, "Document.Save copy/pin.v3d"});
+    ASSERT_EQ(made.status, 0) << made.errors;
+    std::filesystem::copy_file("first/rig.v3d", "copy/rig.v3d");
+    const auto opened = Tests::execute({"Document.Open copy/rig.v3d"});
+    EXPECT_EQ(opened.status, 0);
+    EXPECT_THAT(opened.errors, HasSubstr("copy/pin.v3d"));
+
+    Ks::FileUtil::writeFile("asks.py",
+                            "import kvn\n"
+                            "try: kvn.Document.Open('elsewhere/rig.v3d')\n"
+                            "except kvn.CommandError as error: print(error)");
+    const auto asked = Tests::execute({"KuCommands.RunScriptCmd asks.py"});
+    EXPECT_EQ(asked.status, 0) << asked.errors;
+    EXPECT_THAT(asked.output, HasSubstr("Test.Answer \"Open\""));
+}
+
 TEST(Execute, draws_the_pictures_of_all_designs_that_it_uploads) {
     const auto folder = Tests::newFolder(), data = Tests::newFolder();
     QStringList lines;

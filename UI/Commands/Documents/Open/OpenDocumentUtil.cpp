@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Analytics.h"
 #include "Platform/Base/Application.h"
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
@@ -323,7 +324,7 @@ void validateReferences(const Ks::Document& document) {
 }
 
 /// Shows the document's notice about some of its components' files, or removes it if `files` is empty. `text`
-/// has places for the document's name and for the files.
+/// has places for the document's name and for the files. A script, which shows no notices, prints it.
 void tellOfFiles(const Ks::Document& document, const wchar_t* notice, const Ks::IString& heading,
                  const Ks::IString& text, const std::set<Ks::IString>& files) {
     const Ks::IString id = notice + document.path();
@@ -331,14 +332,17 @@ void tellOfFiles(const Ks::Document& document, const wchar_t* notice, const Ks::
         Ks::NotificationStore::get()->deleteNotification(id);
         return;
     }
-    Ks::NotificationStore::get()->createNotification(
-        {.type = Ks::NotificationInfo::warning,
-         .presentation = Ks::NotificationInfo::stickyToast,
-         .id = id,
-         .heading = heading,
-         .message = Ku::Commands::withArguments(
-             text, {Ks::Strings::sanitizeName(document.displayName()),
-                    Ku::MissingXRefDIUtil::listOf({files.begin(), files.end()}, L"<br>")})});
+    const Ks::IString message = Ku::Commands::withArguments(
+        text, {Ks::Strings::sanitizeName(document.displayName()),
+               Ku::MissingXRefDIUtil::listOf({files.begin(), files.end()}, L"<br>")});
+    if (Ks::CommandLineMgr::get()->actionInCommandLine("execute"))
+        Ks::CloudService::CloudFileStore::fireErrorMessage(message);
+    else
+        Ks::NotificationStore::get()->createNotification({.type = Ks::NotificationInfo::warning,
+                                                          .presentation = Ks::NotificationInfo::stickyToast,
+                                                          .id = id,
+                                                          .heading = heading,
+                                                          .message = message});
 }
 
 /// The document and all its components, at all levels.
