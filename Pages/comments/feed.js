@@ -2,7 +2,7 @@
 
 import { call } from "../common/bridge.js";
 import { iconButton, make, put, refocus } from "../common/dom.js";
-import { notify } from "../common/notice.js";
+import { dismissAll, notify } from "../common/notice.js";
 import { text } from "../common/panel-texts.js";
 import { abandon, cover, load } from "../common/state.js";
 import { commentEditor } from "./composer.js";
@@ -92,6 +92,7 @@ function clear() {
     app.design = app.draft = "";
     comments = asking = undefined;
     document.querySelector("dialog")?.close();
+    dismissAll();
     for (const part of [writing, heading, list]) put(part);
     abandon(place);
     cover(place);

@@ -18,6 +18,9 @@ export function dismiss(key) {
     shown.delete(key);
 }
 
+/** Closes all notices. The comments page does so when it shows another design, since they are about the former one. */
+export const dismissAll = () => [...shown.keys()].forEach(dismiss);
+
 /**
  * Shows a notice at the bottom of the page. `level` is "info", "good", "warning", "error", or "busy" for running work.
  * Notices of the levels "info" and "good" disappear after some seconds. A warning stays as long, and then until the

@@ -886,6 +886,7 @@ TEST_F(CommentsPanel, AReplyIsNotLostWhileTheUserLooksElsewhere) {
         waitUntil([&] { return kept().find(L"Not at all") != IString::npos; });
         activate(other);
         page->see(".state", "No comments yet");
+        page->expect("all('.notice').length", "0");
     };
     // Its comment is deleted meanwhile.
     for (const bool isRestart : {false, true}) {
@@ -898,6 +899,7 @@ TEST_F(CommentsPanel, AReplyIsNotLostWhileTheUserLooksElsewhere) {
         }
         activate(bracket);
         page->expect("find('.writing textarea')?.value", "Not at all");
+        page->see(".notice", "The comment was deleted");
         page->click(".writing button", "Cancel");
     }
 
