@@ -100,11 +100,17 @@ addEventListener("keydown", ({ key }) => key === "Escape" && stopViewing());
 
 // ---- the elements
 
-async function remove({ id }, isReply) {
-    const question = text(isReply ? "Delete this reply?" : "Delete this comment with all its replies?");
+const allReplies = ({ comment = [] }) => comment.flatMap((reply) => [reply, ...allReplies(reply)]);
+
+async function remove(comment, isReply) {
     const lineageUri = app.design;
+    const replies = allReplies(comment);
+    // If there are others by now, or a changed one, the application deletes nothing and sends the list again.
+    const seenReplies = Object.fromEntries(replies.map(({ id, updated }) => [id, updated]));
+    const whole = replies.length ? "Delete this comment with all its replies?" : "Delete this comment?";
+    const question = text(isReply ? "Delete this reply?" : whole);
     if (await confirm({ title: text("Delete"), text: question, confirm: text("Delete"), cancel: text("Cancel"), isFinal: true }))
-        call(isReply ? "Comments.deleteReply" : "Comments.deleteComment", { id, lineageUri });
+        call(isReply ? "Comments.deleteReply" : "Comments.deleteComment", { id: comment.id, lineageUri, seenReplies });
 }
 
 const header = (comment, isReply) =>
@@ -129,8 +135,6 @@ function body({ body: words }) {
 
 /** The elements with open reply editors, by the id of the comment. They are used again when the thread is redrawn. */
 const openReplies = new Map();
-
-const allReplies = ({ comment = [] }) => comment.flatMap((reply) => [reply, ...allReplies(reply)]);
 
 export function thread(comment) {
     const hint = make("div", { className: "hint" });

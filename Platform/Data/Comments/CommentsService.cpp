@@ -71,6 +71,19 @@ ChangesEvent::Changes differences(const TreeNode::Pointer& former, const TreeNod
     return changes;
 }
 
+/// Whether a comment has replies that aren't among those that the user has seen, or that were changed since.
+bool hasOtherReplies(const HString& documentUrn, const HString& commentId, const Service::SeenReplies& seen) {
+    const TreeNode::Pointer latest = read(documentUrn);
+    const TreeNode* const thread = latest->hasDecedent(commentId);
+    bool hasOthers = false;
+    if (thread)
+        visit(*thread, [&](const TreeNode& reply) {
+            const auto known = seen.find(reply.urn());
+            hasOthers |= known == seen.end() || known->second != reply.comment()->record().modified;
+        });
+    return hasOthers;
+}
+
 }  // namespace
 
 void ServiceTaskExecutor::follow() {
@@ -301,17 +314,26 @@ Service::Future Service::reply(const HString& parentId, const RequestData& reque
     });
 }
 
-Service::Future Service::erase(const HString& commentId, Status& status) {
+Service::Future Service::erase(const HString& commentId, const std::optional<SeenReplies>& seen,
+                               Status& status) {
     // Found now, since the design may be closed while the service is slow.
     const TreeNode::Pointer node = CacheManager::get()->getCache(commentId);
     const auto remove = [=, this]() -> Answer {
-        const Status done = node && node->comment() ? service().removeComment(commentId) : unknownComment();
-        if (done.isOk()) {
-            // Only top-level comments have pictures.
+        if (!node || !node->comment())
+            return {nullptr, unknownComment()};
+        const HString& design = node->comment()->designUrn();
+        // Nobody can reply between the check and the removal.
+        const Status done = service().atomically([&] {
+            return seen && hasOtherReplies(design, commentId, *seen)
+                       ? failure("CommentAnswered", "It has replies that you haven't seen yet.", "ANSWERED")
+                       : service().removeComment(commentId);
+        });
+        // Only top-level comments have pictures.
+        if (done.isOk())
             removePicture(node->comment()->data());
-            return renew(node->comment()->designUrn(), {});
-        }
-        return {nullptr, done};
+        else if (!done.matchingError("ANSWERED"))
+            return {nullptr, done};
+        return {renew(design, {}).first, done};
     };
     // This request has no token, so errors are shown as a notice.
     const auto tell = [](const Status& reason) {

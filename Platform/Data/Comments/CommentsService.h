@@ -42,6 +42,8 @@ public:
     using Answer = std::pair<TreeNode::Pointer, Status>;
     using Future = std::future<Answer>;
     using Filter = std::function<bool(const Comment&)>;
+    /// The ids of the replies that the user has seen, and when each of them had been changed last.
+    using SeenReplies = std::map<HString, Store::Time>;
 
     static Service* get();
 
@@ -68,8 +70,9 @@ public:
                  Status& status);
     /// Makes a request for posting fail if it hasn't been sent to the service yet.
     void cancel(const HString& requestToken);
-    /// Deletes a comment with all its replies.
-    Future erase(const HString& commentId, Status& status);
+    /// Deletes a comment with all its replies. With `seen`, nothing is deleted if there are other replies, or
+    /// if one was changed since; the error is then "ANSWERED".
+    Future erase(const HString& commentId, const std::optional<SeenReplies>& seen, Status& status);
 
     // ---- which designs are in use
     void onDocumentSwitched(const Document* document);

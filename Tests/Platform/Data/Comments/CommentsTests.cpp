@@ -109,7 +109,7 @@ TEST_F(Comments, AreWrittenAnsweredAndErasedWithTheirAnswers) {
     EXPECT_EQ(shown[1]["comment"][0]["comment"][0]["body"].asHString(), "Thanks");
 
     listener.changes.clear();
-    service.erase(first, status).get();
+    service.erase(first, {}, status).get();
     Tests::waitUntil([&] { return !listener.changes.empty(); });
     EXPECT_EQ(listener.changes, "2:Too thin 2:Thicker now 2:Thanks ");
     EXPECT_EQ(store.comments(design).size(), 1u);
@@ -183,7 +183,7 @@ TEST_F(Comments, KeepTheirCameraLinksAndPicture) {
     const auto small = folder / comment.data()["image"]["thumbnailUrn"].asHString();
     EXPECT_EQ(QImage(QString::fromStdString(small.string())).size(), QSize(256, 128));
 
-    service.erase(comment.urn(), status).get();
+    service.erase(comment.urn(), {}, status).get();
     EXPECT_TRUE(std::filesystem::is_empty(folder));
     // If a comment can't be stored, its picture must be deleted too.
     service.post("urn:none", Ks::ToIString(picture), request, "token", status).get();
@@ -193,13 +193,13 @@ TEST_F(Comments, KeepTheirCameraLinksAndPicture) {
 TEST_F(Comments, RequestsThatFailSaySo) {
     ASSERT_TRUE(store.answers("503").isOk());
     EXPECT_TRUE(service.post(design, RequestData(L"lost?"), "post", status).get().second.isError());
-    service.erase("unreachable", status).get();
+    service.erase("unreachable", {}, status).get();
     ASSERT_TRUE(store.answers("good").isOk());
     EXPECT_TRUE(
         service.reply("nothing", RequestData(L"?"), "reply", status).get().second.matchingError("NOT_FOUND"));
     EXPECT_TRUE(
         service.post(design, L"no picture", RequestData(L"?"), "picture", status).get().second.isError());
-    service.erase("nothing", status).get();
+    service.erase("nothing", {}, status).get();
     Tests::waitUntil([&] { return listener.errors.size() == 5; });
     EXPECT_EQ(listener.errors, (std::vector<HString>{"post", "", "reply", "picture", ""}));
     std::vector<Ks::Notification*> notices;

@@ -873,6 +873,35 @@ TEST_F(CommentsPanel, TheUserDecidesWhatBecomesOfUnsentWords) {
     EXPECT_TRUE(service.comments(lineage).empty());
 }
 
+TEST_F(CommentsPanel, ACommentIsDeletedOnlyWithTheRepliesThatItsAuthorHasSeen) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    post(*page, "Is 5 mm enough?");
+    page->see("article .body", "Is 5 mm enough?");
+    const auto remove = [&](const HString& question) {
+        page->click("article [name=delete]");
+        page->see("dialog", question);
+        page->click("dialog .main");
+    };
+    run("Store.Colleague reply Bracket Yes");
+    awaitNotice(1);
+    remove("Delete this comment?");
+    page->expect("texts('.reply .body')", "Yes");
+    EXPECT_TRUE(hasNotice(L"replies that you haven't seen"));
+    EXPECT_TRUE(notices().empty()) << "the reply is shown now";
+
+    Store::Comment reply = service.comments(lineage).at(1);
+    reply.text = "No, it broke";
+    ASSERT_TRUE((LocalServiceActor(reply.authorId), service.saveComment(reply)).isOk());
+    remove("with all its replies?");
+    page->expect("texts('.reply .body')", "No, it broke");
+    EXPECT_EQ(service.comments(lineage).size(), 2u);
+
+    remove("with all its replies?");
+    page->see(".state", "No comments yet");
+    EXPECT_TRUE(service.comments(lineage).empty());
+}
+
 TEST_F(CommentsPanel, AReplyIsNotLostWhileTheUserLooksElsewhere) {
     Document* const other = design("Other");
     activate(bracket);

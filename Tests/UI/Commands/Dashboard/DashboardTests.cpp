@@ -36,7 +36,7 @@ using Dashboard = Tests::PanelSession;
 
 TEST(DashboardTexts, TheTableHasEachTextOnceInBothWordings) {
     const auto table = [] { return JSONNode(DashboardUtils::getDashboardLocalizeStrings())["table"]; };
-    EXPECT_EQ(table().size(), 577u);
+    EXPECT_EQ(table().size(), 578u);
     EXPECT_EQ(table()["Document Details"].asHString(), "Details");
     EXPECT_EQ(table()["Folder %1% already exists."].asHString(), "Folder %1% already exists.");
     EXPECT_THAT(table()["Activity Feed Offline"].asHString(),
@@ -44,7 +44,7 @@ TEST(DashboardTexts, TheTableHasEachTextOnceInBothWordings) {
 
     Utility::isVersionRebrandingEnabled.set(true);
     run(L"Dashboard.DebugLocalization 1");
-    EXPECT_EQ(table().size(), 577u);
+    EXPECT_EQ(table().size(), 578u);
     EXPECT_EQ(table()["Create Milestone"].asHString(), "你好-Create Version");
     run(L"Dashboard.DebugLocalization 0");
     Settings::get()->removeOverrides();

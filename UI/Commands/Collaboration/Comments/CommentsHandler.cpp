@@ -268,8 +268,15 @@ void CommentsHandler::onRefresh(Call& call) {
 }
 
 void CommentsHandler::onDeleteComment(Call& call) {
-    if (call.has({"id", "lineageUri"}))
-        Service::get()->erase(call.text("id"), call.status);
+    if (!call.has({"id", "lineageUri"}))
+        return;
+    std::optional<Service::SeenReplies> seen;
+    if (const Ks::JSONRef replies = call.arguments["seenReplies"]) {
+        seen.emplace();
+        for (const Ks::JSONRef& time : replies.children())
+            seen->emplace(time.name(), time.asInt64());
+    }
+    Service::get()->erase(call.text("id"), seen, call.status);
 }
 
 // ---- viewing a comment

@@ -140,6 +140,7 @@ private:
     bool endRefresh(const Ks::HString& token, RefreshStatus status);
     static Ks::JSONNode refreshStatus(const Ks::HString& token, RefreshStatus status);
     static void refreshDocumentComments(const CommentedDesign& design);
+    static void showAllChanges(const CommentedDesign& design);
     static void showOwnChange(const CommentedDesign& design, const Comments::TreeNode& node,
                               Comments::ChangeType type, const Ks::HString& token);
 

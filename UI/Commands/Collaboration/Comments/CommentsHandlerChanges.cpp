@@ -183,16 +183,24 @@ void CommentsHandler::onChangesEvent(Comments::ChangesEvent& event) {
             reportPostingProxyStatus(event.requestToken, ePosted);
         }
     }
-    // Shows the whole list, which includes changes whose notices the user has closed.
-    if (isRefresh && design.file) {
-        removeNotices(design.urn);
-        refreshDocumentComments(design);
-    }
+    if (isRefresh)
+        showAllChanges(design);
+}
+
+/// Shows the whole list, which includes changes whose notices the user has closed.
+void CommentsHandler::showAllChanges(const CommentedDesign& design) {
+    if (!design.file)
+        return;
+    removeNotices(design.urn);
+    refreshDocumentComments(design);
 }
 
 void CommentsHandler::onErrorCommentsEvent(Comments::ErrorCommentsEvent& event) {
     endRefresh(event.requestToken, eRefreshFailed);
     endPost(event.requestToken, false);
+    // The user needs the new replies to decide again whether to delete his comment.
+    if (event.status.matchingError("ANSWERED"))
+        showAllChanges(CommentedDesign::active());
     if (panelPostProxySupported_)
         reportPostingProxyStatus(event.requestToken, eFailed, event.status.toString());
 }
