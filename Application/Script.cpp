@@ -97,6 +97,8 @@ void Script::takeFailure() {
     const Ks::IString late = Ks::TextCommandMgr::get()->takeFailure();
     if (!late.empty() && !lineFailed_)
         fail(late);
+    // What fails from now on has another reason than the line.
+    lineFailed_ = false;
 }
 
 void Script::next() {
