@@ -36,6 +36,9 @@ constexpr TypeName typeNames[] = {
     {Job::comment, L"comment"},
 };
 
+/// The members of a description for `newsOf`.
+constexpr const char* newsKeys[] = {"saveAsLatest", "converted", "told"};
+
 HString timeText(const QDateTime& time) {
     return time.toUTC().toString(Qt::ISODateWithMs).toStdString();
 }
@@ -50,9 +53,18 @@ JSONNode recordOf(const JSONNode& description) {
         if (description.exists(key))
             record[key] = description[key];
     }
+    for (const char* key : newsKeys) {
+        if (description.exists(key))
+            record[key] = description[key];
+    }
     record["endTime"] = timeText(QDateTime::currentDateTime());
     record["suppressUI"] = true;
     return record;
+}
+
+/// Whether the user has to be told something about an upload that has arrived.
+bool hasUntoldNews(const JSONNode& description) {
+    return description["status"].asHString() == "complete" && !newsOf(description).empty();
 }
 
 /// Reads the jobs from a history file. The last line of a job counts. A line without "endTime" means that the
@@ -65,7 +77,7 @@ std::map<HString, JSONNode> readHistory(const std::filesystem::path& file) {
     for (HString line; std::getline(lines, line); ++count) {
         const JSONNode record(line);
         records.erase(record["id"].asHString());
-        if (record["endTime"].asHString() > yesterday)
+        if (record["endTime"].asHString() > yesterday || hasUntoldNews(record))
             records.emplace(record["id"].asHString(), record);
     }
     if (count == records.size())
@@ -82,6 +94,16 @@ std::map<HString, JSONNode> readHistory(const std::filesystem::path& file) {
 void announce(const wchar_t* message, const JSONNode& arguments) {
     JavaScriptEvent event(message, arguments);
     JavaScriptEventSource::get()->fireSendJavaScriptEvent(event);
+}
+
+HString newsOf(const JSONRef& description) {
+    const HString lineage = description["attachment"]["lineageUri"].asHString();
+    const HString news =
+        description.exists("converted") ? "converted " + lineage
+        : description.exists("saveAsLatest")
+            ? "version " + std::to_string(description["saveAsLatest"]["version"].asInt()) + " of " + lineage
+            : HString();
+    return news == description["told"].asHString() ? HString() : news;
 }
 
 Job::Job(Type type, HString persistentId, JSONNode description)
@@ -132,6 +154,15 @@ bool Job::complete() const {
     return std::ranges::find(ends, status()) != std::end(ends);
 }
 
+void Job::inheritNews(const Job& earlier) {
+    const JSONNode former = earlier.description();
+    std::lock_guard lock(mutex_);
+    for (const char* key : newsKeys) {
+        if (former.exists(key) && !description_.exists(key))
+            description_[key] = former[key];
+    }
+}
+
 void Job::cancelling(bool value) {
     update([&](const JSONRef& description) { description["cancelling"] = value; });
 }
@@ -170,7 +201,8 @@ void Manager::forgetOldResults() {
     const HString yesterday = timeText(QDateTime::currentDateTime().addDays(-1));
     for (const auto& job : jobs()) {
         std::unique_lock lock(job->mutex_);
-        const bool isOld = job->status() == "complete" && job->ended_ < yesterday;
+        const bool isOld =
+            job->status() == "complete" && job->ended_ < yesterday && !hasUntoldNews(job->description_);
         lock.unlock();
         if (isOld)
             remove(job->persistentId());
@@ -193,8 +225,10 @@ void Manager::logIn(const IString& userId) {
             const auto job =
                 std::make_shared<Job>(Job::Type(jobType(record["type"].asIString())), id, record);
             // A refused upload that is being tried again is in the list already.
-            if (byId_.emplace(id, job).second)
+            if (const auto [listed, isMissing] = byId_.emplace(id, job); isMissing)
                 earlier.push_back(job);
+            else
+                listed->second->inheritNews(*job);
         }
         jobs_.insert(jobs_.begin(), earlier.begin(), earlier.end());
     }
@@ -215,9 +249,17 @@ void Manager::logOut() {
 void Manager::changed(const Job& job, const JSONNode& description, bool hasEnded) {
     if (!job.isListed() || getJob(job.persistentId()).get() != &job)
         return;
+    const bool hasNews =
+        std::ranges::any_of(newsKeys, [&](const char* key) { return description.exists(key); });
     // Transfers aren't added to the history, since the service stores them.
-    if (hasEnded && !job.onlineSave() && job.type() != Job::ProjectTransfer)
-        remember(recordOf(description));
+    if ((hasEnded || hasNews) && !job.onlineSave() && job.type() != Job::ProjectTransfer) {
+        const JSONNode record = recordOf(description);
+        // The user has to be told its news also if the upload arrives after he has signed out. If it is still
+        // in the queue at the next sign-in, that job takes the place of this result.
+        if (!hasEnded)
+            record["status"] = "complete";
+        remember(record);
+    }
     announce(L"jobManager.onJobModified", description);
 }
 
@@ -254,6 +296,8 @@ std::shared_ptr<Job> Manager::getJob(const IString& persistentId) const {
 }
 
 void Manager::add(std::shared_ptr<Job> job) {
+    if (const auto earlier = getJob(job->persistentId()))
+        job->inheritNews(*earlier);
     const JSONNode description = job->description();
     {
         std::lock_guard lock(mutex_);

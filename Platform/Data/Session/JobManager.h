@@ -42,6 +42,11 @@ namespace JobManager {
 /// Sends a message "jobManager.*". Can be called on any thread. Don't change the arguments afterwards.
 void announce(const wchar_t* message, const JSONNode& arguments = JSONNode());
 
+/// Names what others have done with the design of an upload while the user was offline. He has to be told
+/// this once, also if several uploads have the same news. Then "told" in their descriptions gets this name.
+/// Returns an empty text if there is nothing to tell, or nothing more.
+HString newsOf(const JSONRef& description);
+
 /// Background work that the user can watch, such as an upload, an import or a transfer. Changes are announced
 /// to the job list.
 class Job {
@@ -103,6 +108,8 @@ public:
 private:
     friend class Manager;
     IString text(const char* key) const;
+    /// Takes over the news of an earlier job for the same upload, and what the user was told of it.
+    void inheritNews(const Job& earlier);
 
     const Type type_;
     const HString id_;
@@ -117,7 +124,8 @@ class Manager {
 public:
     static Manager* get();
 
-    /// Restores the results of this user's jobs of the last day.
+    /// Restores the results of this user's jobs of the last day, and those about which he has to be told
+    /// something.
     void logIn(const IString& userId);
     void logOut();
 

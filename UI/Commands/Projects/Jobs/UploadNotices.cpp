@@ -173,17 +173,15 @@ private:
         } else if (name == L"jobManager.cancelJob") {
             QTJobManagerDlg::handleCancelJob(arguments["persistentId"].asIString());
         } else if (name == L"jobManager.onJobModified") {
-            gather(arguments);
-        } else if (name == L"jobManager.logout") {
-            told_.clear();
-            changed_.clear();
+            if (!Ks::JobManager::newsOf(arguments).empty() || arguments.exists("previousStalled"))
+                tellSoon();
+        } else if (name == L"jobManager.reload") {
+            // An earlier session may have ended before the user was told.
+            tellSoon();
         }
     }
 
-    void gather(const Ks::JSONNode& job) {
-        if (!job.exists("converted") && !job.exists("saveAsLatest") && !job.exists("previousStalled"))
-            return;
-        changed_.insert(job["id"].asIString());
+    void tellSoon() {
         // After going online, the notices arrive one after the other. The delay collects them in one list.
         const auto due = Clock::now() + std::chrono::milliseconds(200);
         if (const auto waiting = due_.lock()) {
@@ -202,57 +200,54 @@ private:
             !Utility::UI::topLevelWidget())
             return false;
         due_.reset();
+        const auto saves = Manager::get()->jobsOfType(Job::cloudSave);
+        std::set<Ks::HString> told;
+        for (const auto& job : saves)
+            told.insert(job->description()["told"].asHString());
         std::vector<Ks::JSONNode> latest, converted;
         std::map<Ks::HString, Ks::IString> stalled;
-        for (const Ks::IString& id : std::exchange(changed_, {})) {
-            const auto job = Manager::get()->getJob(id);
+        std::vector<std::pair<std::shared_ptr<Job>, Ks::HString>> telling;
+        for (const auto& job : saves) {
             // The upload may have failed or been cancelled meanwhile. If it is tried again, its job changes,
             // and the user is told then.
-            if (!job || (job->complete() && job->status() != "complete"))
+            if (job->complete() && job->status() != "complete")
                 continue;
             const Ks::JSONNode about = job->description();
-            const Ks::HString lineage = about["attachment"]["lineageUri"].asHString();
-            const auto isNews = [&](const Ks::HString& key, const Ks::HString& occasion) {
-                return about.exists(key) && told_.insert(key + occasion).second;
-            };
-            if (isNews("converted", lineage))
-                converted.emplace_back(about["converted"]);
-            else if (isNews("saveAsLatest", lineage + about["saveAsLatest"].stringify()))
-                latest.emplace_back(about["saveAsLatest"]);
-            else if (isNews("previousStalled", Ks::ToHString(id)))
-                stalled[lineage] = about["name"].asIString();
+            const Ks::HString news = Ks::JobManager::newsOf(about);
+            if (about.exists("previousStalled") && !job->complete()) {
+                stalled[about["attachment"]["lineageUri"].asHString()] = about["name"].asIString();
+                job->update([](const Ks::JSONRef& asked) { asked.remove("previousStalled"); });
+            }
+            if (news.empty())
+                continue;
+            telling.emplace_back(job, news);
+            if (told.insert(news).second)
+                about.exists("converted") ? converted.emplace_back(about["converted"])
+                                          : latest.emplace_back(about["saveAsLatest"]);
         }
         showNotice<QTUploadInfoDialog>(L"OverwriteLatestVersionAfterUpload", latest);
         showNotice<QTFilesConvertedToConfigurationDlg>(L"UploadAsNewFileDuetoConvertedToConfigOnCloud",
                                                        converted);
+        // Only now, since the program may end while a notice is open.
+        for (const auto& [job, news] : telling)
+            job->update([&](const Ks::JSONRef& about) { about["told"] = news; });
         QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound(stalled);
         return true;
     }
 
-    /// The ids of changed jobs whose notices are not yet shown, in the order of queueing.
-    std::set<Ks::IString> changed_;
-    std::set<Ks::HString> told_;
     /// When the waiting task may show the notices. The task owns it, so it expires with the task.
     std::weak_ptr<Clock::time_point> due_;
 };
 
 const Ks::Initializer listen("Ku::JobNews", [] { static JobNews news; });
 
-/// Finds those of the designs that have a save waiting for a stalled one, and returns all unfinished saves of
-/// these designs.
-std::vector<std::shared_ptr<Job>> stalledSaves(const std::map<Ks::HString, Ks::IString>& designs) {
+/// Returns all unfinished saves of the designs.
+std::vector<std::shared_ptr<Job>> unfinishedSaves(const std::map<Ks::HString, Ks::IString>& designs) {
     auto saves = Manager::get()->jobsOfType(Job::cloudSave);
-    std::set<Ks::HString> lineages;
-    const auto lineageOf = [](const Job& job) {
-        return job.description()["attachment"]["lineageUri"].asHString();
-    };
-    for (const auto& job : saves) {
-        if (!job->complete() && job->description().exists("previousStalled") &&
-            designs.contains(lineageOf(*job)))
-            lineages.insert(lineageOf(*job));
-    }
-    std::erase_if(saves,
-                  [&](const auto& job) { return job->complete() || !lineages.contains(lineageOf(*job)); });
+    std::erase_if(saves, [&](const auto& job) {
+        return job->complete() ||
+               !designs.contains(job->description()["attachment"]["lineageUri"].asHString());
+    });
     return saves;
 }
 
@@ -260,7 +255,7 @@ std::vector<std::shared_ptr<Job>> stalledSaves(const std::map<Ks::HString, Ks::I
 
 void QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound(
     const std::map<Ks::HString, Ks::IString>& designs) {
-    if (stalledSaves(designs).empty())
+    if (unfinishedSaves(designs).empty())
         return;
     Ks::IString names;
     for (const auto& [lineage, name] : designs)
@@ -286,7 +281,7 @@ void QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound(
     box.addButton(localizedString("StopCancelStalledJobsVersionNotFoundText", "Cancel"));
     if (box.show() != goOn)
         return;
-    for (const auto& job : stalledSaves(designs))
+    for (const auto& job : unfinishedSaves(designs))
         handleCancelJob(job->persistentId());
 }
 
