@@ -41,15 +41,24 @@ protected:
     }
 };
 
-Ks::IString saveTitle(const Ks::Document* document, bool asLatest) {
-    const QString title = asLatest ? worded("SaveAsLatestTitle", "Save \"%1\" as the latest version",
-                                            "Save \"%1\" as the latest change")
-                                   : clientText("SaveVersionTitle", "Save \"%1\"");
+/// Whether only components get new versions, since the design itself is unchanged and can't be saved.
+bool savesOnlyComponents(Ks::Document* document, bool asLatest) {
+    const auto saved = Ks::Utility::getSavableDocuments(document, asLatest);
+    return !saved.empty() && std::ranges::count(saved, document) == 0;
+}
+
+Ks::IString saveTitle(Ks::Document* document, bool asLatest) {
+    const QString title = savesOnlyComponents(document, asLatest)
+                              ? clientText("SaveComponentsTitle", "Save components of \"%1\"")
+                          : asLatest ? worded("SaveAsLatestTitle", "Save \"%1\" as the latest version",
+                                              "Save \"%1\" as the latest change")
+                                     : clientText("SaveVersionTitle", "Save \"%1\"");
     return title.arg(Ks::toQString(document->displayName())).toStdWString();
 }
 
 /// Names the components that the user has changed in other tabs, or removed after he had changed them, since
-/// he may not expect that a save of the assembly stores these changes too. Empty if there are none.
+/// he may not expect that a save of the assembly stores these changes too. Empty if there are none. If only
+/// components are saved, names all of them.
 QString alsoSaved(Ks::Document* document, bool asLatest) {
     const auto shown = Ks::Utility::getTopologicallySortedChildren(document, false);
     const auto isExpected = [&](const Ks::Document& component) {
@@ -57,9 +66,10 @@ QString alsoSaved(Ks::Document* document, bool asLatest) {
                (component.openedForReference() ? !Ks::StepOrder::isChangedElsewhere(component, *document)
                                                : Ks::StepOrder::placeOfChanges(component) == document);
     };
+    const bool onlyComponents = savesOnlyComponents(document, asLatest);
     std::vector<const Ks::Document*> changed;
     for (const Ks::Document* const each : Ks::Utility::getSavableDocuments(document, asLatest)) {
-        if (each != document && each->isDirty() && !isExpected(*each))
+        if (each != document && each->isDirty() && (onlyComponents || !isExpected(*each)))
             changed.push_back(each);
     }
     if (changed.empty())
@@ -67,7 +77,9 @@ QString alsoSaved(Ks::Document* document, bool asLatest) {
     QStringList names;
     for (const Ks::IString& name : Ks::distinctNames(changed))
         names << Ks::toQString(name);
-    return clientText("AlsoSaved", "This also saves your changes in: %1").arg(names.join(", "));
+    return (onlyComponents ? clientText("ComponentsSaved", "This saves your changes in: %1")
+                           : clientText("AlsoSaved", "This also saves your changes in: %1"))
+        .arg(names.join(", "));
 }
 
 }  // namespace
