@@ -268,6 +268,9 @@ struct Told {
 static std::map<Ks::IString, Told> told;
 
 void showWarningForMissingXRefs(const Ks::Document* document) {
+    // The user may have signed out or closed the design while it was opened.
+    if (!document->isOpen())
+        return;
     const auto missing = unavailableIn(*document);
     const auto notice = noticeOf(document, missing);
     Told& now = told[notice.id] = {notice.message, {}};
