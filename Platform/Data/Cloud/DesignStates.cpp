@@ -578,9 +578,8 @@ std::vector<HString> DesignStates::overtakenVersions(const LinkInfo& link) {
         if (!used && CloudService::canRecoverNewest(lineage))
             continue;
         const DesignState state = of(lineage);
-        const bool isNewer = state.latestVersion > used || state.has(DesignState::waitingForUpload) ||
-                             state.has(DesignState::newerVersion);
-        if (isNewer && !state.isMissing())
+        if (state.latestVersion > used || state.has(DesignState::waitingForUpload) ||
+            state.has(DesignState::newerVersion))
             overtaken.push_back(kept);
     }
     return overtaken;
