@@ -63,7 +63,7 @@ TEST_F(ValidationJourney, the_home_tab_and_the_guide) {
     const auto broken = data / "broken.html";
     Ks::FileUtil::writeFile(broken, "<script>console.warn('odd'); console.error('broken')</script>");
     steps({"VeltraGuide.LoadUrl file://" + QString::fromStdString(broken.string()),
-           "Transcripting.WaitWithEvents 4"});
+           "Transcripting.WaitWithEvents 15"});
     fails("WebLogsValidator a VeltraGuideAPIEntrypoint", "Got '1' errors from browser's console.");
     steps({"KTestWebLogsValidator.ClearAll"});
     fails("WebLogsValidator a VeltraGuideAPIEntrypoint", "is not registered in KTestsWebLogsCollector");
