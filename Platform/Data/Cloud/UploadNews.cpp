@@ -76,16 +76,18 @@ void tellAboutOrder(const QueueItem& item, const wchar_t* kind, const IString& t
     });
 }
 
-/// Removes the notice that the user's changes are the latest when a colleague has saved newer ones.
+/// Removes the notice that the user's changes are the latest when a colleague has saved newer ones, and the
+/// one that they are not in the history when he has saved them there.
 class OvertakenNotices : LocalServiceEventSite {
 public:
     OvertakenNotices() { LocalServiceEventSource::get()->subscribe(this); }
 
 private:
     void serviceChanged(LocalServiceEvent& event) override {
-        if (event.kind == LocalServiceEvent::version && event.action == LocalServiceEvent::added &&
-            event.userId != LocalService::get()->currentUserId())
-            NotificationStore::get()->deleteNotification(passed + ToIString(event.placeId));
+        const bool isOwn = event.userId == LocalService::get()->currentUserId();
+        if (event.kind == LocalServiceEvent::version && event.action == LocalServiceEvent::added)
+            NotificationStore::get()->deleteNotification((isOwn ? behind : passed) +
+                                                         ToIString(event.placeId));
     }
 };
 

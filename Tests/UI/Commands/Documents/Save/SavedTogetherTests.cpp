@@ -236,6 +236,22 @@ INSTANTIATE_TEST_SUITE_P(Uploads, LeftOut,
                                          std::pair("KuCommands.WorkOffline 1", "lock"),
                                          std::pair("KuCommands.WorkOffline 1", "convert")));
 
+TEST_F(SavedTogether, TheNoticeThatTheHistoryLacksASaveGoesWithTheNextOne) {
+    const auto isTold = [] { return told().find("your save is not in its history") != HString::npos; };
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    run("Store.Colleague save Top");
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil(isTold);
+    waitForUploads();
+    activate(top);
+    addBody(top, L"Rod", 2);
+    run("Test.Answer \"Save As Latest\"");
+    run("Dashboard.SaveCmd Saved");
+    waitForUploads();
+    EXPECT_FALSE(isTold());
+}
+
 TEST_F(SavedTogether, AChangedComponentThatWaitsIsNotCalledSavedWhenItsAssemblyIsLeftOut) {
     run("KuCommands.WorkOffline 1");
     changeInPlace(pin);
