@@ -106,6 +106,9 @@ bool checkComponents(const Ks::Document* document, Ks::Status& status) {
     // Nobody reads the notices of an automated run.
     if (ScriptedAnswers::get()->automated())
         return refuse(components.front(), status, "READ_ONLY");
+    const auto saved = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document));
+    if (std::ranges::count(saved, document) == 0)
+        return tellUnsavableComponents(document);
     notify(L"docutils_leftout",
            localizedString("ComponentsLeftOut", "<b>%1%</b> will be saved without your changes to:%2%",
                            shownName(document), leftOutComponents(document)));

@@ -81,6 +81,16 @@ Ks::IString leftOutComponents(const Ks::Document* document) {
     return listOfUnsaved(unsavableComponents(document));
 }
 
+bool tellUnsavableComponents(const Ks::Document* document) {
+    const Ks::IString components = leftOutComponents(document);
+    if (!components.empty())
+        notify(L"docutils_components",
+               localizedString("ComponentsNotSavable",
+                               "Your changes to components of <b>%1%</b> can't be saved now:%2%",
+                               shownName(document), components));
+    return !components.empty();
+}
+
 Ks::IString whyPlaceIsClosed(const Ks::DesignState& state) {
     switch (state.main()) {
         case Ks::DesignState::deletedProject:
@@ -164,17 +174,6 @@ bool check(const Ks::Document* document, const NoticeIds& ids) {
                                           shownName(other)));
     }
     return true;
-}
-
-/// Tells the user which changed components can't be saved. Returns false if there are none.
-bool tellUnsavableComponents(const Ks::Document* document) {
-    const Ks::IString components = leftOutComponents(document);
-    if (!components.empty())
-        notify(L"docutils_components",
-               localizedString("ComponentsNotSavable",
-                               "Your changes to components of <b>%1%</b> can't be saved now:%2%",
-                               shownName(document), components));
-    return !components.empty();
 }
 
 /// Returns why a read-only design can't be saved where it is, and what helps. Empty if only this user keeps

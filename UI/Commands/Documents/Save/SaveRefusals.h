@@ -31,6 +31,8 @@ Ks::IString howToKeep(const std::vector<const Ks::Document*>& components);
 Ks::IString listOfUnsaved(const std::vector<const Ks::Document*>& components);
 /// Returns this list for `unsavableComponents`. Empty if there are none.
 Ks::IString leftOutComponents(const Ks::Document* document);
+/// Tells the user about them. Returns false if there are none.
+bool tellUnsavableComponents(const Ks::Document* document);
 
 /// Returns the result of `distinctName`.
 Ks::IString shownName(const Ks::Document* document);

@@ -1954,6 +1954,25 @@ TEST_F(SavedTogether, TellsWhatElseIsSaved) {
     }
 }
 
+TEST_F(SavedTogether, OffersToSaveOnlyTheComponentsOfALockedAssembly) {
+    run("Store.Colleague lock Top");
+    changeInPlace(pin, false);
+    HString title, note;
+    Ku::DialogScript::get()->add(L"alsoSaved", [&] {
+        const QWidget* const dialog = Ku::DialogScript::get()->current();
+        title = dialog->windowTitle().toStdString();
+        note = dialog->findChild<QLabel*>("alsoSaved")->text().toStdString();
+        return true;
+    });
+    run("Test.Dialog save click");
+    run("Commands.Start CyclonSaveCommand");
+    waitForUploads();
+    EXPECT_EQ(title, "Save components of \"Top\"");
+    EXPECT_EQ(note, "This saves your changes in: Pin");
+    EXPECT_EQ(service.item(topId)->tipVersion, 1);
+    EXPECT_EQ(service.item(pinId)->tipVersion, 2);
+}
+
 /// What the user and replays have changed before a replay saves "Top", and what becomes of "Pin".
 struct Shares {
     /// "user" or "replay" for each of the steps in which Pin was changed. The last replay changes it before
