@@ -1,6 +1,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/OperationContext.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
@@ -610,6 +611,35 @@ TEST_F(JobStatus, TellsWhatHappenedElsewhereDuringOfflineWork) {
     for (const auto& notice : Ks::NotificationStore::get()->getNotifications())
         EXPECT_THAT(Ks::ToHString(notice.message), testing::Not(HasSubstr("are the latest now")))
             << "the user has already got a notice about this";
+}
+
+TEST_F(JobStatus, TellsOnceWhatHappenedElsewhereIfTheUserHadLeftBefore) {
+    const std::vector designs{design("Arm"), design("Hip")};
+    online(false);
+    for (Ks::Document* each : designs)
+        saveChange(each, L"Mine");
+    run("Store.Colleague save Arm");
+    run("Store.Colleague convert Hip");
+    {
+        const Ks::OperationContextSetter leaving(Ks::OperationContext::eApplicationExit, L"Test");
+        online(true);
+        waitForUploads();
+    }
+    // The user comes back years later.
+    const Path history =
+        Ks::PathInfo::userDataDirectoryLocal() / "jobs" / (service.currentUserId() + ".jsonl");
+    const QString records = QString::fromStdString(Ks::FileUtil::readTextFile(history).value());
+    Ks::FileUtil::writeFile(history,
+                            QString(records)
+                                .replace(QRegularExpression(R"("endTime":"\d+)"), R"("endTime":"2001)")
+                                .toStdString());
+    restart();
+    const std::string told = notices({"OKButton", "OKButton"});
+    EXPECT_THAT(told, HasSubstr("\nArm\n"));
+    EXPECT_THAT(told, HasSubstr("<b>Hip</b> converted by"));
+    Ks::waitFor([] { return !QApplication::activeModalWidget(); }, 500);
+    restart();
+    EXPECT_FALSE(Ks::waitFor([] { return QApplication::activeModalWidget(); }, 500));
 }
 
 TEST_F(JobStatus, DoesNotPromiseTheUploadOfSavesWhoseProjectIsGone) {
