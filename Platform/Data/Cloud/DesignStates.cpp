@@ -578,8 +578,9 @@ std::vector<HString> DesignStates::overtakenVersions(const LinkInfo& link) {
         if (!used && CloudService::canRecoverNewest(lineage))
             continue;
         const DesignState state = of(lineage);
-        if (state.latestVersion > used || state.has(DesignState::waitingForUpload) ||
-            state.has(DesignState::newerVersion))
+        const bool isNewer = state.latestVersion > used || state.has(DesignState::waitingForUpload) ||
+                             state.has(DesignState::newerVersion);
+        if (isNewer && !state.isMissing())
             overtaken.push_back(kept);
     }
     return overtaken;

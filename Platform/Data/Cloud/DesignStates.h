@@ -118,7 +118,7 @@ public:
     DesignState of(const LinkInfo& link);
     /// Returns the versions that a drawing view or derived component shows although there is newer work: of
     /// its source, and of the components of that at any depth. A save that waits for its upload counts.
-    /// To find out what an open design shows, ask `NewerWork`.
+    /// Leaves out designs that aren't available. To find out what an open design shows, ask `NewerWork`.
     std::vector<HString> overtakenVersions(const LinkInfo& link);
     /// The state of the design that an instance shows. A component that isn't linked has no conditions.
     DesignState of(const Comp::ComponentInstance& instance);

@@ -86,16 +86,15 @@ private:
         const DesignState state = DesignStates::get()->of(source);
         const IString holder = way_.back();
         way_.push_back(DesignStates::get()->shownName(*link));
-        const auto overtaken = DesignStates::get()->overtakenVersions(*link);
+        const auto remedy = state.isMissing() ? NewerWork::none
+                            : isOwn           ? NewerWork::update
+                                              : NewerWork::updateBetween;
+        auto overtaken = DesignStates::get()->overtakenVersions(*link);
+        const HString taken = ToHString(link->versionUrn());
+        if (state.isMissing() && state.latestVersion > Store::numberOfVersion(taken))
+            overtaken.push_back(taken);
         for (const HString& version : overtaken) {
-            const DesignState shown = DesignStates::get()->of(Store::lineageOf(version));
-            const DesignState& lacking = state.isMissing() ? state : shown;
-            if (lacking.isMissing() && !isForAll_)
-                continue;
-            const auto remedy = lacking.isMissing() ? NewerWork::none
-                                : isOwn             ? NewerWork::update
-                                                    : NewerWork::updateBetween;
-            add(remedy, link, version, lacking.isMissing() ? lacking.reason() : IString());
+            add(remedy, link, version, state.isMissing() ? state.reason() : IString());
             if (Store::lineageOf(version) != source)
                 found_.back().way.push_back(found_.back().name);
             if (!isOwn)

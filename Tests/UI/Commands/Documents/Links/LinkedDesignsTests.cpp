@@ -1086,16 +1086,6 @@ TEST_F(LinkedDesignsTest, AnUpdateOfADrawingOffersWhatBringsItsMissingSourcesBac
     EXPECT_FALSE(service.item(lineage)->trashed);
 }
 
-TEST_F(LinkedDesignsTest, ADrawingOfAnAssemblyLacksTheChangesOfAPartThatIsInTheTrashNow) {
-    Document* const pin = design("Pin");
-    Document* const drawing = drawingOf(design("Rack", {pin}), "Rack sheet");
-    addBody(pin, L"Rod", 2);
-    save(pin);
-    run("Store.Colleague trash Pin");
-    activate(drawing);
-    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("It is in the trash."));
-}
-
 TEST_F(LinkedDesignsTest, ACopyOfAConfigurationIsProposedBesideItsDesign) {
     Document* const rack = newDesign(L"Rack");
     addBody(rack, L"Block", 1);
