@@ -124,16 +124,22 @@ Ks::Status checkComponents(Ks::Document& document) {
 /// Refuses a file for other programs that would give away components that the user may no longer open. He can
 /// hide them, since only visible bodies are exported.
 Ks::Status checkAccess(Ks::Document& document) {
-    std::set<const Ks::Document*> shown;
-    for (const Ks::PlacedBody& body : Ks::visibleBodies(document.activeAsset()))
-        shown.insert(body.body->asset()->document());
-    const auto isShown = [&shown](const Ks::Document* design) { return shown.contains(design); };
+    const std::vector<Ks::Document*> closed = Archive::closedComponents(document);
+    if (closed.empty())
+        return {};
+    // The way to a body names all components that contain it. A component that the user may open can also be
+    // in one that he has hidden.
+    std::set<QByteArray> shown;
+    for (const Ks::PlacedBody& body : Ks::visibleBodies(document.activeAsset())) {
+        for (const QByteArray& id : QByteArray::fromStdString(body.way).split('/'))
+            shown.insert(id);
+    }
     Ks::IString reasons;
-    for (Ks::Document* const closed : Archive::closedComponents(document)) {
-        if (isShown(closed) ||
-            std::ranges::any_of(Ks::Utility::getTopologicallySortedChildren(closed, false), isShown))
-            reasons += L" " + Ks::DesignStates::get()->shownName(*closed) + L": " +
-                       Ks::DesignStates::get()->of(*closed).reason();
+    for (const Ks::Document* const design : closed) {
+        const auto* const component = Ks::Comp::rootComponentOf(design->activeAsset());
+        if (component && shown.contains(QByteArray::fromStdString(component->persistentIdentifier())))
+            reasons += L" " + Ks::DesignStates::get()->shownName(*design) + L": " +
+                       Ks::DesignStates::get()->of(*design).reason();
     }
     if (reasons.empty())
         return {};

@@ -609,6 +609,19 @@ TEST_F(AssemblyWithComponent, GivesAwayNoCopyOfWhatTheUserMayNoLongerOpenExceptH
     EXPECT_EQ(componentOf(rack)->linkInfo()->toDocument()->documentName(), L"Mine");
 }
 
+TEST_F(AssemblyWithComponent, CanBeHiddenFromAnExportThatShowsItsPartsElsewhere) {
+    Document* const nut = design("Nut " + pinName);
+    Document* const shelf = design("Shelf " + pinName, {nut});
+    EXPECT_TRUE(service.moveItem(ToHString(shelf->lineageId()), folder.id).isOk());
+    const Document* const outer = design("Outer " + pinName, {shelf, nut});
+    colleague("role none");
+    const HString exporting = "KuCommands.ExportCmd " + std::to_string(outer->sessionWideID()) + " \"" +
+                              (Tests::newFolder() / "Outer.stl").string() + '"';
+    EXPECT_THAT(ToHString(attempt(exporting).message), HasSubstr("You are not a member of its project"));
+    componentOf(outer)->isVisible(false);
+    run(exporting);
+}
+
 TEST_F(AssemblyWithComponent, IsNamedTogetherWithAllThatTheirProjectsNoLongerProvide) {
     const HString nutName = "Nut " + pinName;
     const HString shelf = ToHString(design("Shelf " + pinName, {pin, design(nutName)})->lineageId());
