@@ -96,10 +96,10 @@ async function copyAddress() {
 
 /**
  * Closes the dialog when all changes were sent. If one has failed, the user has to know that first. If he has
- * entered a password for an open link, but not chosen Set Password, it is set now.
+ * entered a password, but not chosen Set Password, it is set now.
  */
 async function close() {
-    if (link?.shared && protect.checked && !link.passwordProtected && password.value) setPassword();
+    if (link?.shared && protect.checked && password.value) setPassword();
     if (pending && (await last, failure.textContent)) return;
     call("closeSelf");
 }

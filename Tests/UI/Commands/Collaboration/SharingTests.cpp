@@ -476,17 +476,22 @@ TEST_F(Sharing, TheDialogMakesProtectsAndEndsALink) {
     run("KuCommands.SimpleSharingPublicLinkCmd");
     EXPECT_TRUE(wasShown);
 
-    // A password that was entered is set although the user has only closed the dialog.
+    // A password that was entered is set although the user has only closed the dialog, also in place of the
+    // former one.
     const HString url = ask("createPublicLink", bracket, "{}")["url"].asHString();
-    QTimer::singleShot(0, [&] {
-        const Tests::PageDriver page(WebBrowser::all().back());
-        page.click("[name=protect]");
-        page.expect("find('[type=password]').value = 'sesame'", "sesame");
-        page.click("footer button", "Close");
-    });
-    run("KuCommands.SimpleSharingPublicLinkCmd");
-    EXPECT_EQ(visit(url).getCode(), 401);
-    EXPECT_EQ(visit(url, "sesame").getCode(), 200);
+    for (const HString& entered : {HString("sesame"), HString("poppy")}) {
+        QTimer::singleShot(0, [&] {
+            const Tests::PageDriver page(WebBrowser::all().back());
+            if (visit(url).getCode() == 200)
+                page.click("[name=protect]");
+            page.expect("find('[name=protect]').checked", "true");
+            page.expect("find('[type=password]').value = '" + entered + "'", entered);
+            page.click("footer button", "Close");
+        });
+        run("KuCommands.SimpleSharingPublicLinkCmd");
+        EXPECT_EQ(visit(url).getCode(), 401);
+        EXPECT_EQ(visit(url, entered).getCode(), 200);
+    }
 }
 
 TEST_F(Sharing, ALinkWhoseDesignLacksAComponentSaysSoAndCanBeEnded) {
