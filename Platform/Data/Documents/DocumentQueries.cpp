@@ -56,9 +56,14 @@ static bool isSavedAlong(const Document* holder, const std::vector<Document*>& c
         const LinkInfo& link = *entry.second;
         return !link.keepsGeometry() && std::ranges::find(changed, link.toDocument()) != changed.end();
     };
-    // `isSavedWithComponents` looks at the file, so it isn't called for each part of an assembly.
+    // An ordinary file that has gone may be on a disk that was removed. What is saved doesn't wait for it.
+    const auto isThere = [holder] {
+        std::error_code ignored;
+        return !isPlainFile(*holder) || std::filesystem::exists(toPath(holder->path()), ignored);
+    };
+    // The last two look at the file, so they aren't called for each part of an assembly.
     return std::ranges::any_of(holder->linkMgr()->allLinkInfos(), refersToChanged) &&
-           isSavedWithComponents(*holder);
+           isSavedWithComponents(*holder) && isThere();
 }
 
 /// The removed components that still have unsaved changes. `components` are those that the document shows.

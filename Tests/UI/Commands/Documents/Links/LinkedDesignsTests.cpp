@@ -2163,6 +2163,9 @@ TEST_F(LinkedDesignsTest, ASaveKeepsAComponentWhoseFileWasDeletedButNotOneWhoseD
     const std::array parts{folder / "Pin.v3d", disk / "Cap.v3d"};
     for (const auto& part : parts) {
         newDesign(L"Part");
+        // The one on the disk shows the other one, too, and can't be saved together with it.
+        if (part != parts[0])
+            run("Commands.Start VeltraImportCommand path string::" + parts[0].string());
         run("Document.Save " + part.string());
     }
     newDesign(L"Rig");
