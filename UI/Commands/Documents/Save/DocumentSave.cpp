@@ -144,8 +144,9 @@ OpCode store(Ks::Document* document, const SaveOptions& options, ConfigurationSt
 OpCode saveInPlace(Ks::Document* document, SaveOptions options, Ks::Status& status) {
     Ks::Presence::refreshPermissions();
     bool asLatest = options.kind == SaveKind::asLatest;
-    if (document->isCloud() && !(checkSavable(document, status) && checkComponents(document, status) &&
-                                 checkNewerVersions(document, asLatest, status)))
+    if (document->isCloud() &&
+        !(checkSavable(document, status) && checkComponents(document, status, asLatest) &&
+          checkNewerVersions(document, asLatest, status)))
         return OpCode::keepOpen;
     // The user may have agreed to save over the newer version of a colleague.
     if (asLatest)

@@ -99,14 +99,14 @@ bool checkSavable(const Ks::Document* document, Ks::Status& status) {
                   status, "READ_ONLY");
 }
 
-bool checkComponents(const Ks::Document* document, Ks::Status& status) {
+bool checkComponents(const Ks::Document* document, Ks::Status& status, bool isStored) {
     const auto components = unsavableComponents(document);
     if (components.empty())
         return true;
     // Nobody reads the notices of an automated run.
     if (ScriptedAnswers::get()->automated())
         return refuse(components.front(), status, "READ_ONLY");
-    const auto saved = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document));
+    const auto saved = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), isStored);
     if (std::ranges::count(saved, document) == 0)
         return tellUnsavableComponents(document);
     notify(L"docutils_leftout",

@@ -18,8 +18,9 @@ namespace Ku::Commands::Utils {
 
 /// Refuses a design that is read-only, unless only its components are saved.
 bool checkSavable(const Ks::Document* document, Ks::Status& status);
-/// Tells the user which changed components are left out. An automated run is refused instead.
-bool checkComponents(const Ks::Document* document, Ks::Status& status);
+/// Tells the user which changed components are left out. An automated run is refused instead. `isStored` says
+/// that the design itself is stored in any case, even if it is read-only, as with Save As.
+bool checkComponents(const Ks::Document* document, Ks::Status& status, bool isStored = false);
 /// Asks about each design that would take the place of newer work, see `Document::isOvertaken`. Sets
 /// `asLatest` if the user wants to save over a newer version of the design itself. Refuses changes to an
 /// earlier version unless `asLatest` is set, and tells the user how to keep them.

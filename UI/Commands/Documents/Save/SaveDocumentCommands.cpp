@@ -370,7 +370,7 @@ bool SaveDocumentAsCmd::chooseFile(const Ks::Document& document, Ks::IString& pa
 /// designs keep referring to the former one.
 bool SaveDocumentAsCmd::save(Ks::Document& document, const Ks::IString& path, Ks::Status& status) {
     // Changed components get new versions of their own. The design itself goes elsewhere.
-    if (!Utils::checkComponents(&document, status) || !Utils::checkNewerComponents(&document, status))
+    if (!Utils::checkComponents(&document, status, true) || !Utils::checkNewerComponents(&document, status))
         return false;
     const Utils::ChoicesOfOneSave choices;
     for (Ks::Document* const saved : Ks::Utility::getSavableDocuments(&document, true))

@@ -943,6 +943,20 @@ TEST_F(AssemblyWithComponent, TellsOfItsReservationOnceWhateverItsName) {
     EXPECT_FALSE(notice(L"designUsedByOthers")) << "the user has closed this notice";
 }
 
+TEST_F(AssemblyWithComponent, SaysWhichChangesItsFileLacksIfItIsReadOnlyItself) {
+    pin->close();
+    addBody(pin, L"Head", 2);
+    colleague("folderRole reader");
+    run("Store.Colleague role \"" + ToHString(rack->documentName()) + "\" reader");
+    Tests::waitUntil([this] { return rack->isReadOnly() && pin->isReadOnly(); });
+    activate(rack);
+    Ku::ScriptedAnswers::get()->automated(false);
+    run("Document.SaveAs " + (Tests::newFolder() / "rack").string());
+    Ku::ScriptedAnswers::get()->automated(true);
+    ASSERT_TRUE(notice(L"docutils_leftout"));
+    EXPECT_THAT(ToHString(notice(L"docutils_leftout")->message), HasSubstr("will be saved without"));
+}
+
 TEST_F(AssemblyWithComponent, TellsWhyWhatIsBeingEditedInPlaceCanNotBeSaved) {
     activate(rack);
     Status status;
