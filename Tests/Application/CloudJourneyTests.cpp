@@ -1,3 +1,4 @@
+#include "Platform/Base/Files.h"
 #include "Tests/Application/Veltra.h"
 
 #include <QtCore/QRegularExpression>
@@ -121,6 +122,12 @@ TEST_F(CloudJourney, a_script_is_told_what_others_have_done_before_its_offline_s
         return Tests::execute({"KuCommands.WorkOffline 0"}, data).errors;
     };
     EXPECT_THAT(errorsAfter("Bolt", "save"), HasSubstr("that you changed while offline: Bolt"));
+    // If the program had ended before, the user would read this in its window. Other scripts don't fail.
+    for (const auto& jobs : std::filesystem::directory_iterator(data / "local/jobs")) {
+        const QString told = QString::fromStdString(*Ks::FileUtil::readTextFile(jobs));
+        Ks::FileUtil::writeFile(jobs, QString(told).replace("\"told\"", "\"former\"").toStdString());
+    }
+    run({"Document.Create VeltraAssetType"});
     EXPECT_THAT(errorsAfter("Nut", "trash"), HasSubstr("Nut: This design was deleted from its project"));
 }
 

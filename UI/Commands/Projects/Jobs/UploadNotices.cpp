@@ -1,4 +1,5 @@
 #include "Platform/Base/Analytics.h"
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OperationContext.h"
@@ -207,12 +208,17 @@ private:
         std::vector<Ks::JSONNode> latest, converted;
         std::map<Ks::HString, Ks::IString> stalled;
         std::vector<std::pair<std::shared_ptr<Job>, Ks::HString>> telling;
+        const bool isScript = Ks::CommandLineMgr::get()->actionInCommandLine("execute");
         for (const auto& job : saves) {
             // The upload may have failed or been cancelled meanwhile. If it is tried again, its job changes,
             // and the user is told then.
             if (job->complete() && job->status() != "complete")
                 continue;
             const Ks::JSONNode about = job->description();
+            // What a script does has nothing to do with the uploads of an earlier run. The user reads about
+            // these when he opens the window.
+            if (isScript && about.exists("endTime"))
+                continue;
             const Ks::HString news = Ks::JobManager::newsOf(about);
             if (about.exists("previousStalled") && !job->complete()) {
                 stalled[about["attachment"]["lineageUri"].asHString()] = about["name"].asIString();
