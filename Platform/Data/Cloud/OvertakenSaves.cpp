@@ -92,6 +92,24 @@ bool isRefusedSave(const HString& component, const HString& save) {
     });
 }
 
+/// Whether a refused save is in another design that has arrived or will. The user may have cancelled that.
+bool isSavedElsewhere(const HString& save) {
+    HString former;
+    for (;;) {
+        const auto moved = movedDesigns();
+        const auto design = moved.find(save);
+        if (design == moved.end())
+            return false;
+        // Asked in this order, since the design can arrive in between.
+        const HString lineage = design->second.file.lineageUrn;
+        if (CloudFileStore::get()->isLineageQueued(lineage) || service().item(lineage))
+            return true;
+        // The user may just have saved it elsewhere again, where it is found next time.
+        if (std::exchange(former, lineage) == lineage)
+            return false;
+    }
+}
+
 /// Whether the design was saved together with changes to a component that only another design gets. No other
 /// version of the design shows these.
 bool showsChangesElsewhere(const QueueItem& save) {
@@ -104,7 +122,10 @@ bool showsChangesElsewhere(const QueueItem& save) {
             [&](const HString& component) { return isRefusedSave(component, shown[component].asHString()); }))
         return true;
     const auto moved = movedDesigns();
-    if (isAny([&](const HString& component) { return moved.contains(shown[component].asHString()); }))
+    if (isAny([&](const HString& component) {
+            const HString shownSave = shown[component].asHString();
+            return moved.contains(shownSave) && isSavedElsewhere(shownSave);
+        }))
         return true;
     const auto copies = separateCopies(shown);
     return isAny([&](const HString& component) { return copies.contains(component); });

@@ -1633,6 +1633,35 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsAComponentThatWasRefusedInTwoPlaces) {
     EXPECT_EQ(service.references(Store::versionId(rigId, 2)).front().toItemId, item("Pin", home).id);
 }
 
+TEST_F(SavedElsewhere, AnAssemblyLeavesTheWorkOfOthersAsItIsIfTheCopyOfItsComponentWasCancelled) {
+    Document* const pin = design("Pin");
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    Document* const rig = design("Rig", {pin});
+    const HString rigId = ToHString(rig->lineageId());
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(rig);
+    run("Dashboard.SaveCmd Changed");
+    closeAll();
+    run("Store.Colleague role Pin reader");
+    run("Store.Colleague reserve Rig");
+    Ku::ScriptedAnswers::get()->add(L"Open");
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return shown() && shown()->displayName() == L"Pin"; });
+    run("KuCommands.WorkOffline 1");
+    saveAs(shown(), L"Pin");
+    const IString copy = shown()->lineageId();
+    closeAll();
+    for (const auto& save : CloudService::CloudFileStore::get()->queuedFiles(ToHString(copy)))
+        EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(save.id)));
+    run("Store.Colleague save Rig");
+    run("Store.Colleague release Rig");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    EXPECT_NE(service.item(rigId)->modifiedBy, service.currentUserId());
+    EXPECT_EQ(service.item(rigId)->tipVersion, 2);
+}
+
 TEST_F(SavedElsewhere, EachSaveOfAnAssemblyShowsThatOfItsComponentThere) {
     Document* const pin = design("Pin");
     Document* const rig = design("Rig", {pin});
