@@ -1,9 +1,11 @@
 #include "UI/Client/Windows/Shortcuts.h"
 
 #include "UI/Client/Layout/LayoutWindow.h"
+#include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Windows/Typing.h"
 
+#include <QtCore/QTimer>
 #include <QtGui/QShortcut>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QWidget>
@@ -21,6 +23,33 @@ static bool isForDesign(const Ks::HString& keys) {
         return !Shortcuts::isTypingInPage();
     return (keys != "Del" && keys != "Ctrl+X" && keys != "Ctrl+V") || Shortcuts::isDesignFocused();
 }
+
+namespace {
+
+/// Knows whether the window still shows a design that has just been closed. Closing takes a moment, and the
+/// keys that the user presses meanwhile must not change the design that takes its place.
+class ClosedDesign : private SessionEventSite {
+public:
+    ClosedDesign() { SessionEventSource::get()->subscribe(this); }
+    bool isSeen() const { return isSeen_; }
+
+private:
+    void sessionDeactivateForAsset(SessionEvent& event) override {
+        if (!event.assetSession()->isClosing())
+            return;
+        isSeen_ = true;
+        // The first timer ends after the closing, and Qt draws the next design 5 ms later.
+        QTimer::singleShot(0, qApp, [this] {
+            constexpr int untilDrawn = 20;
+            QTimer::singleShot(untilDrawn, qApp, [this] { isSeen_ = false; });
+        });
+    }
+
+    bool isSeen_ = false;
+};
+const auto* const closedDesign = new ClosedDesign;
+
+}  // namespace
 
 /// A command can have several shortcuts, as in "Ctrl+/; F1".
 static QList<QKeySequence> shortcutsOf(const CommandDefinition& definition) {
@@ -78,7 +107,7 @@ void Shortcuts::follow() {
             continue;
         auto* shortcut = new QShortcut(QKeySequence(QString::fromStdString(keys)), window_);
         connect(shortcut, &QShortcut::activated, this, [keys] {
-            if (!isForDesign(keys))
+            if (closedDesign->isSeen() || !isForDesign(keys))
                 return;
             Typing::take();
             if (CommandDefinition* definition = commandFor(keys)) {

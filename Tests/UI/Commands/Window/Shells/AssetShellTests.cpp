@@ -14,6 +14,7 @@
 #include "UI/Commands/Window/Shells/AssetShell.h"
 
 #include <QtGui/QMouseEvent>
+#include <QtGui/QShortcut>
 #include <QtGui/QTextDocument>
 #include <QtTest/QTest>
 #include <QtWidgets/QAbstractButton>
@@ -738,6 +739,27 @@ TEST_F(AssetShells, show_the_design_that_a_handler_chooses_while_another_one_com
         EXPECT_EQ(std::ranges::count_if(sessions, [](const auto& session) { return session->isActive(); }),
                   1);
     }
+}
+
+TEST_F(AssetShells, ignore_keys_while_the_window_still_shows_a_closed_design) {
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    const Ks::Document* const first = newDesign(L"First");
+    const Ks::Document* const second = newDesign(L"Second");
+    newDesign(L"Third");
+    const auto pressClose = [frame] {
+        for (QShortcut* keys : frame->findChildren<QShortcut*>()) {
+            if (keys->key() == QKeySequence("Ctrl+W"))
+                Q_EMIT keys->activated();
+        }
+    };
+    pressClose();
+    EXPECT_EQ(shown(), second);
+    pressClose();
+    EXPECT_EQ(shown(), second);
+    constexpr int untilDrawn = 200;
+    QTest::qWait(untilDrawn);
+    pressClose();
+    EXPECT_EQ(shown(), first);
 }
 
 TEST_F(AssetShells, announce_no_design_that_a_handler_closes_as_it_comes) {
