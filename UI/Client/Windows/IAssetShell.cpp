@@ -164,6 +164,8 @@ private:
         event.document()->openedForReference() ? updateAllLater() : update(event.document());
     }
     void documentPromotedForReadWrite(Ks::DocumentEvent&) override { updateAll(); }
+    /// The component's changes belong to the design inside which it was edited last.
+    void documentPreEditInPlace(Ks::DocumentEvent&) override { updateAllLater(); }
     /// Assemblies may still show the closed design, and count as changed if it had unsaved changes or if its
     /// last save was never uploaded. It is only opened again after this event.
     void documentClosed(Ks::DocumentEvent&) override { updateAllLater(); }

@@ -1,4 +1,6 @@
+#include "Platform/Base/Application.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Windows/ApplicationBarWidget.h"
@@ -82,6 +84,30 @@ TEST_F(DesignTabs, mark_changes_that_were_made_inside_their_designs) {
         EXPECT_FALSE(isMarked());
     }
     waitForMark(true);
+}
+
+TEST_F(DesignTabs, mark_only_the_design_inside_which_a_changed_component_was_edited_last) {
+    Ks::Document* const first = newDesign(L"First");
+    Tests::run(L"Document.NewComponentInPlace Nut");
+    const auto inside = Ks::Utility::getTopologicallySortedChildren(first);
+    ASSERT_EQ(inside.size(), 1u);
+    Ks::Document* const second = newDesign(L"Second");
+    auto* const root = Ks::Comp::rootComponentOf(second->activeAsset());
+    Ks::query<Ks::Comp::ComponentAssetAdapter>(second->activeAsset()->adapter())
+        ->insert(inside.front(), root, {});
+    first->clearChange();
+    second->clearChange();
+    const auto waitForMarks = [](bool isFirst, bool isSecond) {
+        const auto& tabs = Ku::ApplicationBar::get()->widget()->strip->tabs;
+        Tests::waitUntil([&] { return tabs[0].dirty == isFirst && tabs[1].dirty == isSecond; });
+    };
+    waitForMarks(true, false);
+    // Otherwise, an update that still waits would move the mark.
+    Tests::waitUntil([] { return Ks::Application::get()->tasks()->empty(); });
+    Ks::Status status;
+    Ks::EIPMgr::get()->startEditInPlace(second, Ks::ObjectPath(root->instances().front()), status);
+    EXPECT_TRUE(status.isOk());
+    waitForMarks(false, true);
 }
 
 TEST_F(DesignTabs, all_close_or_none) {
