@@ -205,6 +205,13 @@ Status LocalService::trashItem(const HString& id, bool trashed) {
         change.db.save(item);
         if (trashed)
             change.noteDeletion(id);
+        // Whoever deletes a file doesn't work on it any more. Otherwise the saves of others would wait for
+        // him.
+        if (const auto held = change.db.one<Reservation>("WHERE item = ?", id);
+            trashed && held && held->userId == change.userId) {
+            change.db.run("DELETE FROM reservations WHERE item = ?", id);
+            change.announce(LocalServiceEvent::reservation, LocalServiceEvent::removed, id, item.folderId);
+        }
         change.touch(item.folderId);
         change.announce(LocalServiceEvent::item,
                         trashed ? LocalServiceEvent::removed : LocalServiceEvent::added, id, item.folderId);

@@ -983,6 +983,17 @@ TEST_F(SavedTogether, TheUserIsToldIfHisSaveBringsBackWhatAColleagueHasDeletedMe
     Tests::waitUntil([] { return told().find("brought it back") != HString::npos; });
 }
 
+TEST_F(SavedTogether, ASaveDoesNotWaitForAColleagueWhoHasDeletedTheDesignThatSheHadReserved) {
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    run("Store.Colleague reserve Pin");
+    run("Store.Colleague trash Pin");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    EXPECT_FALSE(service.item(pinId)->trashed);
+    EXPECT_THAT(told(), testing::HasSubstr("brought it back"));
+}
+
 TEST_F(SavedTogether, AnUnsavedAssemblyIsNotTakenToAnotherTeamThanItsComponents) {
     Store::Hub team;
     ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
