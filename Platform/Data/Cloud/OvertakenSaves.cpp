@@ -314,6 +314,33 @@ void makeOwnDesign(Store::NewVersion& version, const HString& original, const st
     version.properties = properties.stringify();
 }
 
+std::vector<IString> assembliesWithoutCopy(const HString& original) {
+    const auto getsCopy = [&](const HString& assembly) {
+        const auto waiting = CloudFileStore::get()->queuedFiles(assembly);
+        const HString shown =
+            waiting.empty() ? "" : waiting.back().arguments["properties"]["shown"][original].asHString();
+        return !shown.empty() && !Store::isVersionId(shown);
+    };
+    const auto follows = [&](const HString& versionUrn) {
+        return std::ranges::any_of(EarlierVersions::shownBy(versionUrn, {}), [&](const auto& component) {
+            return component.first.kind == "XREF" && component.first.toItemId == original &&
+                   component.second.reason != EarlierVersions::ShownDesign::chosen;
+        });
+    };
+    std::set<IString> names;
+    for (const Store::Reference& reference : service().usedBy(original)) {
+        // The queue is asked before the version, since an upload can end in between.
+        const HString lineage = Store::lineageOfVersion(reference.fromVersionId);
+        if (getsCopy(lineage))
+            continue;
+        const auto assembly = service().item(lineage);
+        if (assembly && !Store::isConfigurationFolder(assembly->folderId) &&
+            service().role(assembly->folderId) != Store::Role::none && follows(assembly->tipVersionId()))
+            names.insert(ToIString(assembly->name));
+    }
+    return {names.begin(), names.end()};
+}
+
 /// Whether the link always shows the newest state of its component.
 static bool followsComponent(const LinkInfo& link) {
     return !link.keepsGeometry() && !EarlierVersions::isPinned(link);

@@ -10,6 +10,10 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
 
+#include <boost/format.hpp>
+
+#include <span>
+
 using namespace std::chrono_literals;
 
 namespace Ks::CloudService {
@@ -17,7 +21,7 @@ namespace Ks::CloudService {
 namespace {
 
 constexpr const wchar_t *passed = L"saveAsLatest", *behind = L"savedBehindOthers",
-                        *waiting = L"waitsForOthers", *deleted = L"broughtBack";
+                        *waiting = L"waitsForOthers", *deleted = L"broughtBack", *separate = L"separateCopy";
 
 IString text(const char* key, const char* otherwise) {
     return StringTable::getLocalizedString("KsData", key, otherwise);
@@ -200,6 +204,22 @@ void UploadNews::broughtBack(const QueueItem& item) {
         text("UploadBroughtBack",
              "This design was deleted from its project before your changes arrived. They have brought "
              "it back."));
+}
+
+void UploadNews::isMissingIn(const std::vector<IString>& assemblies, const QueueItem& item,
+                             const IString& copy) {
+    constexpr std::size_t mostNamed = 8;
+    IString names;
+    for (const IString& name : std::span(assemblies).first(std::min(assemblies.size(), mostNamed)))
+        names += (names.empty() ? L"" : L", ") + name;
+    if (assemblies.size() > mostNamed)
+        names += L", …";
+    const IString message =
+        text("CopyMissingInAssemblies",
+             "This design was converted to a configured design, so your changes are in \"%1%\" now. These "
+             "assemblies don't show them: %2%. To show them there, select the component and choose Replace "
+             "Component.");
+    tellAboutOrder(item, separate, (boost::wformat(message) % copy % names).str());
 }
 
 void UploadNews::waitsForOthers(const QueueItem& item, const Status& reason) {

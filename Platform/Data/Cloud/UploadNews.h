@@ -29,6 +29,8 @@ void leftOut(const QueueItem& item, const Status& refusal = {});
 IString whyLeftOut(const QueueItem& item, const Status& refusal);
 void convertedPassingOthers(const QueueItem& item);
 void broughtBack(const QueueItem& item);
+/// The save became the separate design `copy`, which these assemblies don't show.
+void isMissingIn(const std::vector<IString>& assemblies, const QueueItem& item, const IString& copy);
 /// The first function shows a notice that a save waits until other users release the design. The second one
 /// removes this notice.
 void waitsForOthers(const QueueItem& item, const Status& reason);

@@ -426,8 +426,12 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
         cache_.change(entry.item.localPath, [&](CloudFile& original) {
             original.openArguments["copied"][original.versionUrn] = created.id;
         });
-        // Assemblies show the copy from now on, also offline.
+        // Assemblies that were saved with it show the copy from now on, also offline.
         CloudFileStore::get()->downloadVersions({created.id});
+        const auto others =
+            known ? std::vector<IString>() : assembliesWithoutCopy(arguments["copyOf"].asHString());
+        if (!others.empty())
+            UploadNews::isMissingIn(others, item, ToIString(created.name));
     }
     if (arguments["recent"].asBool())
         service->addRecent(item.lineageUrn);

@@ -672,6 +672,39 @@ TEST_F(SavedTogether, AnAssemblyShowsTheSeparateCopyOfAComponentThatAColleagueHa
     }
 }
 
+/// How the user saves Pin and Top while he is offline and a colleague converts Pin: he changes Pin in its own
+/// tab ("own") or in Top ("together"), or changes only Top ("top").
+class ConvertedComponent : public SavedTogether, public testing::WithParamInterface<const char*> {};
+
+TEST_P(ConvertedComponent, ShowsTheUsersLastWorkInEachAssemblyThatNoNoticeNames) {
+    const auto saveIn = [&](Document* design) {
+        addBody(design, L"Rib", 3);
+        activate(design);
+        run("Dashboard.SaveCmd Saved");
+    };
+    const QStringList steps = QString(GetParam()).split(' ');
+    run("KuCommands.WorkOffline 1");
+    for (const QString& step : steps)
+        step == "together" ? changeInPlace(pin) : saveIn(step == "own" ? pin : top);
+    run("Store.Colleague convert Pin");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    const HString copy = item("Pin (2)", home).id, notices = told();
+    const auto start = notices.find("These assemblies don't show them: ");
+    const HString named =
+        start == HString::npos ? "" : notices.substr(start, notices.find('.', start) - start);
+    for (const auto& [name, assembly] : {std::pair("Rig", rigId), std::pair("Top", topId)}) {
+        const bool showsCopy =
+            std::ranges::count(references(service.item(assembly)->tipVersionId()), copy) > 0;
+        EXPECT_NE(showsCopy, named.find(name) != HString::npos) << name << ", " << notices;
+    }
+    EXPECT_EQ(bodies(copy), 1 + steps.count("own") + steps.count("together"));
+}
+
+INSTANTIATE_TEST_SUITE_P(Saves, ConvertedComponent,
+                         testing::Values("own", "together", "own together", "together own", "top own",
+                                         "own top", "own top own"));
+
 TEST_F(SavedTogether, AnAssemblyShowsTheSeparateCopyEvenIfOthersHaveSavedOrReservedIt) {
     run("KuCommands.WorkOffline 1");
     changeInPlace(pin);
