@@ -565,7 +565,7 @@ DesignState DesignStates::of(const LinkInfo& link) {
     return state;
 }
 
-std::vector<HString> DesignStates::overtakenVersions(const LinkInfo& link) {
+std::vector<HString> DesignStates::overtakenVersions(const LinkInfo& link, bool evenMissing) {
     std::vector<HString> overtaken;
     const std::vector<HString> onlySource{ToHString(link.versionUrn())};
     for (const HString& kept : link.keptVersions().empty() ? onlySource : link.keptVersions()) {
@@ -580,7 +580,7 @@ std::vector<HString> DesignStates::overtakenVersions(const LinkInfo& link) {
         const DesignState state = of(lineage);
         const bool isNewer = state.latestVersion > used || state.has(DesignState::waitingForUpload) ||
                              state.has(DesignState::newerVersion);
-        if (isNewer && !state.isMissing())
+        if (isNewer && (evenMissing || !state.isMissing()))
             overtaken.push_back(kept);
     }
     return overtaken;

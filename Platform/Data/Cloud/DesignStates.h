@@ -118,8 +118,9 @@ public:
     DesignState of(const LinkInfo& link);
     /// Returns the versions that a drawing view or derived component shows although there is newer work: of
     /// its source, and of the components of that at any depth. A save that waits for its upload counts.
-    /// Leaves out designs that aren't available. To find out what an open design shows, ask `NewerWork`.
-    std::vector<HString> overtakenVersions(const LinkInfo& link);
+    /// Leaves out designs that aren't available, unless `evenMissing` is set. To find out what an open design
+    /// shows, ask `NewerWork`.
+    std::vector<HString> overtakenVersions(const LinkInfo& link, bool evenMissing = false);
     /// The state of the design that an instance shows. A component that isn't linked has no conditions.
     DesignState of(const Comp::ComponentInstance& instance);
     /// The lineages of the designs on which that state depends.

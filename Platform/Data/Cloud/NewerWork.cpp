@@ -86,15 +86,16 @@ private:
         const DesignState state = DesignStates::get()->of(source);
         const IString holder = way_.back();
         way_.push_back(DesignStates::get()->shownName(*link));
-        const auto remedy = state.isMissing() ? NewerWork::none
-                            : isOwn           ? NewerWork::update
-                                              : NewerWork::updateBetween;
-        auto overtaken = DesignStates::get()->overtakenVersions(*link);
-        const HString taken = ToHString(link->versionUrn());
-        if (state.isMissing() && state.latestVersion > Store::numberOfVersion(taken))
-            overtaken.push_back(taken);
+        const auto overtaken = DesignStates::get()->overtakenVersions(*link, isForAll_);
+        bool canBeUpdated = false;
         for (const HString& version : overtaken) {
-            add(remedy, link, version, state.isMissing() ? state.reason() : IString());
+            const DesignState lacking =
+                state.isMissing() ? state : DesignStates::get()->of(Store::lineageOf(version));
+            const auto remedy = lacking.isMissing() ? NewerWork::none
+                                : isOwn             ? NewerWork::update
+                                                    : NewerWork::updateBetween;
+            canBeUpdated |= remedy != NewerWork::none;
+            add(remedy, link, version, lacking.isMissing() ? lacking.reason() : IString());
             if (Store::lineageOf(version) != source)
                 found_.back().way.push_back(found_.back().name);
             if (!isOwn)
@@ -105,8 +106,8 @@ private:
             for (const HString& version : link->keptVersions()) {
                 if (Store::lineageOf(version) != source)
                     lookForDeleted(link, version);
-                // If the source itself is newer, it may have been updated meanwhile.
-                if (overtaken.empty())
+                // An update may bring newer versions of these, which can be up to date.
+                if (!canBeUpdated)
                     lookInside(version, source);
             }
         }

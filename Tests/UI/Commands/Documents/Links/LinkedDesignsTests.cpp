@@ -11,6 +11,7 @@
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
+#include "Platform/Data/Cloud/NewerWork.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
@@ -1084,6 +1085,30 @@ TEST_F(LinkedDesignsTest, AnUpdateOfADrawingOffersWhatBringsItsMissingSourcesBac
     update(L"restoreBtn");
     Tests::waitUntil([&] { return !service.item(lineage)->trashed; });
     EXPECT_FALSE(service.item(lineage)->trashed);
+}
+
+TEST_F(LinkedDesignsTest, AChangedPartInTheTrashIsReportedAndHoldsUpNoUpdate) {
+    Document* const pin = design("Pin");
+    Document* const block = design("Block");
+    Document* const drawing = drawingOf(design("Rack", {pin}), "Rack sheet");
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Rack");
+    run("Document.Derive Block");
+    save(holder, "Holder");
+    addBody(pin, L"Rod", 2);
+    save(pin);
+    run("Store.Colleague trash Pin");
+    addBody(block, L"Tower", 8);
+    save(block);
+
+    activate(drawing);
+    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Pin]\t\tIt is in the trash."));
+    EXPECT_TRUE(NewerWork::toUpdate(*drawing).empty() && LinkedDesigns::outOfDateLinks(*drawing).empty())
+        << "nobody can update the drawing now";
+    activate(holder);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(root(holder)->bounds().size().z, 8);
+    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Rack >> Pin]\t\tIt is in the trash."));
 }
 
 TEST_F(LinkedDesignsTest, ACopyOfAConfigurationIsProposedBesideItsDesign) {
