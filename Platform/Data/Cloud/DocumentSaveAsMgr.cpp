@@ -46,7 +46,8 @@ static void order(const IString& path, const HString& originalUrn, bool isNewest
 }
 
 void DocumentSaveAsMgr::addDocument(const IString& path, const IString& originalUrn) {
-    order(path, ToHString(originalUrn), !EarlierVersions::isEarlier(ToHString(originalUrn)));
+    order(path, ToHString(originalUrn),
+          currentWasNewest_ || !EarlierVersions::isEarlier(ToHString(originalUrn)));
 }
 
 void DocumentSaveAsMgr::removeDocument(const IString& path) {

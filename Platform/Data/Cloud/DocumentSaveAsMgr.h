@@ -15,7 +15,12 @@ public:
 
     /// Whether the user has chosen to copy the drawings in the running Save As command.
     bool currentCmdCopyDrawings() const { return currentCopiesDrawings_; }
-    void setCurrentCmdCopyDrawings(bool value) { currentCopiesDrawings_ = value; }
+    /// `wasNewest` tells whether the design was the newest version when the user was asked. Then all drawings
+    /// are copied, even if it has a later version now.
+    void setCurrentCmdCopyDrawings(bool value, bool wasNewest = false) {
+        currentCopiesDrawings_ = value;
+        currentWasNewest_ = wasNewest;
+    }
 
     /// Requests copies of the drawings. `originalUrn` is the version from which the new file was created.
     void addDocument(const IString& path, const IString& originalUrn);
@@ -30,7 +35,7 @@ private:
     void copyLater(const IString& path);
     void copyDrawings(const IString& path);
 
-    bool currentCopiesDrawings_ = false;
+    bool currentCopiesDrawings_ = false, currentWasNewest_ = false;
     std::mutex mutex_;
     std::set<IString> copying_;
 };

@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/CopyMove.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
@@ -163,9 +164,10 @@ static int choosePlace(CloudPlace& place, bool interactive, Ks::Status& status) 
 }
 
 /// Applies the user's choices for Save As to the open document, before `CyclonNewItemCmd` makes it the copy.
-static void applyChoices(Ks::Document* document, const CloudPlace& place) {
+static void applyChoices(Ks::Document* document, const CloudPlace& place, bool wasNewest) {
     auto* const drawings = Ks::DocumentSaveAsMgr::get();
-    drawings->setCurrentCmdCopyDrawings(place.includeDrawings || drawings->currentCmdCopyDrawings());
+    drawings->setCurrentCmdCopyDrawings(place.includeDrawings || drawings->currentCmdCopyDrawings(),
+                                        wasNewest);
     // An empty answer means that the copy shares the part number.
     if (place.show && place.offerPartNumber)
         document->newRootPartNumber(place.partNumber.empty() ? Ks::PartNumbers::of(*document)
@@ -219,6 +221,8 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
             return OpCode::keepOpen;
         }
     }
+    // A colleague can save a later version before the user has answered.
+    const bool wasNewest = !Ks::EarlierVersions::isEarlier(Ks::ToHString(document->url()));
     CloudPlace place = proposePlace(document, options, interactive);
     place.offerDontSave = offerDontSave;
     const int result = choosePlace(place, interactive, status);
@@ -252,7 +256,7 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
     document->clearPath();
     const auto takeBack = Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
     if (isCopy)
-        applyChoices(document, place);
+        applyChoices(document, place, wasNewest);
     Ks::Status created;
     if (createCloudItemInFolder({.document = document,
                                  .name = place.name,

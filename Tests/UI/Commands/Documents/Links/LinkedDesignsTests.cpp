@@ -1569,6 +1569,26 @@ TEST_F(LinkedDesignsTest, SaveAsBringsDrawingsWhileSavesArrive) {
     EXPECT_THAT(names(home), testing::IsSupersetOf({"Shelf 1", "Shelf 2"}));
 }
 
+TEST_F(LinkedDesignsTest, SaveAsBringsAllDrawingsThatItsDialogHasCounted) {
+    Document* const block = design("Block");
+    drawingOf(block, "Block 1");
+    addBody(block, L"Tower", 8);
+    save(block);
+    drawingOf(block, "Block 2");
+    activate(block);
+    struct Colleague : DocumentEventSite {
+        void documentSaveAs(DocumentSaveAsEvent& event) override {
+            if (event.type == 1)
+                run("Store.Colleague save Block");
+        }
+    } colleague;
+    DocumentEventSource::get()->subscribe(&colleague);
+    saveAs(L"Shelf");
+    DocumentEventSource::get()->unsubscribe(&colleague);
+    Tests::waitUntil([&] { return !DocumentSaveAsMgr::get()->isDocCopyDrawingActive(shown()->path()); });
+    EXPECT_THAT(names(home), testing::IsSupersetOf({"Shelf 1", "Shelf 2"}));
+}
+
 TEST_F(LinkedDesignsTest, ADrawingThatSaveAsCopiesShowsOneOfTheNewConfigurations) {
     Document* const rack = design("Rack");
     drawingOf(rack, "Rack plan");
