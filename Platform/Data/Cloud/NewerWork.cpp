@@ -97,7 +97,7 @@ private:
             canBeUpdated |= remedy != NewerWork::none;
             add(remedy, link, version, lacking.isMissing() ? lacking.reason() : IString());
             if (Store::lineageOf(version) != source)
-                found_.back().way.push_back(found_.back().name);
+                found_.back().way.push_back(nameOfPart(*link, version));
             if (!isOwn)
                 found_.back().name = holder;
         }
@@ -112,6 +112,20 @@ private:
             }
         }
         way_.pop_back();
+    }
+
+    /// The user may never have seen the name of a part that is closed to him. Then this returns the name that
+    /// is stored with the design that contains it.
+    static IString nameOfPart(const LinkInfo& link, const HString& version) {
+        const HString part = Store::lineageOf(version);
+        IString name = DesignStates::get()->of(part).name;
+        for (const HString& kept : name.empty() ? link.keptVersions() : std::vector<HString>()) {
+            for (const Store::Reference& reference : LocalService::get()->references(kept)) {
+                if (reference.toItemId == part)
+                    name = ToIString(reference.name);
+            }
+        }
+        return name;
     }
 
     /// Looks for derived geometry in a stored version that needn't be open.

@@ -27,6 +27,7 @@
 #include "UI/Client/Windows/ApplicationBarWidget.h"
 #include "UI/Client/Windows/IAssetShell.h"
 #include "UI/Client/Windows/Shortcuts.h"
+#include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
@@ -246,6 +247,17 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"ProjectDeleted", "Store.DeleteProject", "Its project was deleted", L"Missing",
              "The project was deleted", nullptr, nullptr}),
     [](const auto& info) { return info.param.name; });
+
+TEST_F(AssemblyWithComponent, AClosedPartIsReportedUnderTheNameThatItsAssemblyKnows) {
+    const HString sheet = ToHString(drawingOf(rack, "Sheet of " + pinName)->lineageId());
+    colleague("save");
+    colleague("role none");
+    closeAll();
+    Ku::CloudSessionManager::get()->logOut(false);  // forgets the names that the user has seen
+    BaseAuth::globalInstance()->login(false);
+    activate(open(sheet));
+    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr(pinName + "]\t\tYou are not a member"));
+}
 
 TEST_F(AssemblyWithComponent, HasItsLastKnownStateOffline) {
     closeAll();
