@@ -71,7 +71,9 @@ Status translate(const IString& path, const fs::path& folder) {
             progress.report(reader.readLine().trimmed().toInt() / 100.0);
     }
     const bool crashed = reader.exitStatus() == QProcess::CrashExit;
-    if (isUnwanted())
+    // When the system ends the program, the reader gets the same signal, and often ends first.
+    constexpr int ends[]{SIGHUP, SIGINT, SIGTERM};
+    if (isUnwanted() || (crashed && std::ranges::count(ends, reader.exitCode())))
         return LongWork::cancelled();
     if (!crashed && reader.exitCode() == 0)
         return {};

@@ -472,6 +472,31 @@ TEST(Translators, GiveEachColorOfAnObjectABodyButKeepSolidsWhole) {
                             std::tuple(L"Lamp", "#000000", 4u)));
 }
 
+TEST(Translators, DontCallAFileDamagedWhoseReaderTheSystemHasEnded) {
+    if (!TranslatorFileRecognizer().translator(L"Balls.step"))
+        GTEST_SKIP() << "this program was built without the library for exact geometry";
+    // Ends the reader as soon as it runs.
+    const auto end = [](const std::stop_token& isOver) {
+        while (!isOver.stop_requested()) {
+            for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+                std::ifstream children(thread.path() / "children");
+                for (pid_t child = 0; children >> child;) {
+                    std::string name;
+                    std::ifstream("/proc/" + std::to_string(child) + "/comm") >> name;
+                    if (name.starts_with("veltra-cad"))
+                        ::kill(child, SIGTERM);
+                }
+            }
+        }
+    };
+    Status status;
+    {
+        const std::jthread system(end);
+        EXPECT_FALSE(import(Tests::sourceFolder() / "Tests/Files/Balls.step", status));
+    }
+    EXPECT_TRUE(LongWork::wasCancelled(status)) << ToHString(status.toString());
+}
+
 TEST(Translators, FindTheColorsBesideAnObjFileHoweverItNamesThem) {
     const auto folder = Tests::newFolder();
     FileUtil::writeFile(folder / "red.mtl", "newmtl odd\nKd spectral steel.rfl\nnewmtl red\nKd 1 0 0\n");
