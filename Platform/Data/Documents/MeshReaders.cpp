@@ -20,6 +20,7 @@
 #include <charconv>
 #include <cmath>
 #include <fstream>
+#include <numeric>
 #include <ranges>
 #include <span>
 
@@ -70,14 +71,7 @@ Corner cornerAt(const DrGePoint3d& point) {
     return {narrow(point.x), narrow(point.y), narrow(point.z)};
 }
 
-/// Adds a corner of a triangle. The first one decides from where the solid is measured.
-void addCorner(Triangles& solid, const DrGePoint3d& point, Origins& origins) {
-    if (solid.corners.empty())
-        solid.origin = origins.near(point);
-    solid.corners.push_back(cornerAt(point - solid.origin.asVector()));
-}
-
-/// The points of an OBJ file. There can be many millions, so those near the origin have only single
+/// The points or corners of a file. There can be many millions, so those near the origin have only single
 /// precision.
 class Points {
 public:
@@ -93,6 +87,14 @@ public:
     DrGePoint3d operator[](std::size_t i) const {
         return at(points_[i]) + (i < rests_.size() ? at(rests_[i]).asVector() : DrGeVector3d());
     }
+    bool areNear() const { return rests_.empty(); }
+    /// Returns them as they are measured from `origin`, and is empty then.
+    std::vector<Corner> takeFrom(const DrGePoint3d& origin) {
+        for (std::size_t i = 0; i < points_.size() && origin != DrGePoint3d(); ++i)
+            points_[i] = cornerAt((*this)[i] - origin.asVector());
+        rests_ = {};
+        return std::move(points_);
+    }
 
 private:
     static DrGePoint3d at(const Corner& corner) { return {corner[0], corner[1], corner[2]}; }
@@ -101,6 +103,37 @@ private:
     /// away.
     std::vector<Corner> points_, rests_;
 };
+
+/// Returns the corner that is nearest to all others, found among a few of them. It isn't one that lies far
+/// away from most.
+DrGePoint3d middleOf(std::span<const Points> corners) {
+    constexpr std::ptrdiff_t few = 32;
+    std::ptrdiff_t count = 0, next = 0;
+    for (const Points& each : corners)
+        count += each.count();
+    std::vector<DrGePoint3d> chosen;
+    for (const Points& each : corners) {
+        for (; next < each.count(); next += count / few + 1)
+            chosen.push_back(each[std::size_t(next)]);
+        next -= each.count();
+    }
+    return *std::ranges::min_element(chosen, {}, [&](const DrGePoint3d& point) {
+        return std::accumulate(chosen.begin(), chosen.end(), 0.0, [&](double sum, const DrGePoint3d& other) {
+            return sum + point.distanceTo(other);
+        });
+    });
+}
+
+/// Gives solids their corners, in single precision. These are measured from a place near most of them, which
+/// is the same for all these solids, so that their corners are equal where they meet.
+void takeCorners(std::span<Triangles> solids, std::span<Points> corners, Origins& origins) {
+    const bool areNear = std::ranges::all_of(corners, &Points::areNear);
+    const DrGePoint3d origin = areNear ? DrGePoint3d() : origins.near(middleOf(corners));
+    for (std::size_t i = 0; i < solids.size(); ++i) {
+        solids[i].origin = origin;
+        solids[i].corners = corners[i].takeFrom(origin);
+    }
+}
 
 /// The words of a text, line by line.
 class Words {
@@ -166,13 +199,12 @@ bool isKeyword(std::string_view word, std::string_view keyword) {
 }
 
 /// Triangulates a flat outline by cutting off its ears, which also works for concave ones.
-void fill(const std::vector<Corner>& outline, std::vector<Corner>& triangles) {
-    const auto at = [&](std::size_t i) { return DrGePoint3d{outline[i][0], outline[i][1], outline[i][2]}; };
+void fill(const std::vector<DrGePoint3d>& outline, Points& triangles) {
     DrGeVector3d normal;
     for (std::size_t i = 2; i < outline.size(); ++i)
-        normal = normal + (at(i - 1) - at(0)).crossProduct(at(i) - at(0));
+        normal = normal + (outline[i - 1] - outline[0]).crossProduct(outline[i] - outline[0]);
     const auto turn = [&](std::size_t a, std::size_t b, std::size_t c) {
-        return (at(b) - at(a)).crossProduct(at(c) - at(a)).dotProduct(normal);
+        return (outline[b] - outline[a]).crossProduct(outline[c] - outline[a]).dotProduct(normal);
     };
     const std::size_t count = outline.size();
     std::vector<std::size_t> following(count), inward;
@@ -196,7 +228,8 @@ void fill(const std::vector<Corner>& outline, std::vector<Corner>& triangles) {
         hasEars = hasEars && tried++ < left;
         if (hasEars && left > 3 && !isEar(a, b, c))
             continue;
-        triangles.insert(triangles.end(), {outline[a], outline[b], outline[c]});
+        for (const std::size_t corner : {a, b, c})
+            triangles.add(outline[corner]);
         following[a] = c;
         std::erase(inward, b);
         --left;
@@ -384,15 +417,17 @@ private:
             points.push_back(place * DrGePoint3d{decimalFrom(vertex["x"].value()),
                                                  decimalFrom(vertex["y"].value()),
                                                  decimalFrom(vertex["z"].value())});
+        Points corners;
         // Mirroring turns a solid inside out, so the corners of its triangles are taken in reverse order.
         const bool mirrored = place.determinant() < 0;
         for (const XMLNode& triangle : triangles) {
             for (const char* corner : {"v1", mirrored ? "v3" : "v2", mirrored ? "v2" : "v3"}) {
                 const auto index = numberFrom<std::size_t>(triangle[corner].value());
                 require(index < points.size());
-                addCorner(solid, points[index], origins_);
+                corners.add(points[index]);
             }
         }
+        takeCorners({&solid, 1}, {&corners, 1}, origins_);
     }
 
     const ZipPackage& package_;
@@ -414,7 +449,7 @@ void warnOfEarlyEnd(const IString& path, Status& status) {
 
 std::vector<Triangles> textStl(std::string_view content, const IString& path, Status& status) {
     std::vector<Triangles> solids;
-    Origins origins;
+    std::vector<Points> corners;
     bool isOpen = false;
     Words words(content);
     try {
@@ -422,14 +457,15 @@ std::vector<Triangles> textStl(std::string_view content, const IString& path, St
             const auto word = words.next();
             if (isKeyword(word, "solid")) {
                 solids.push_back({words.remainder(), {}});
+                corners.emplace_back();
                 isOpen = true;
             } else if (isKeyword(word, "vertex")) {
                 require(isOpen);
                 // A corner in the last line is left out, since its last number may be incomplete.
                 if (!words.isLastLine())
-                    addCorner(solids.back(), words.point(), origins);
+                    corners.back().add(words.point());
             } else if (isKeyword(word, "endloop") || isKeyword(word, "endsolid")) {
-                require(isOpen && solids.back().corners.size() % 3 == 0);
+                require(isOpen && corners.back().count() % 3 == 0);
                 isOpen = isKeyword(word, "endloop");
             }
         }
@@ -437,6 +473,9 @@ std::vector<Triangles> textStl(std::string_view content, const IString& path, St
         status += refusal(path, words.lineNumber());
         return {};
     }
+    Origins origins;
+    for (std::size_t i = 0; i < solids.size(); ++i)
+        takeCorners({&solids[i], 1}, {&corners[i], 1}, origins);
     if (!isOpen)
         return solids;
     auto& last = solids.back().corners;
@@ -570,17 +609,20 @@ static void joinOpenSurfaces(std::vector<Triangles>& solids, std::size_t first) 
 std::vector<Triangles> obj(std::string_view content, const IString& path, Status& status) {
     constexpr std::size_t longestOutline = 20'000;
     Points points;
-    std::vector<Corner> outline;
+    std::vector<DrGePoint3d> outline;
     std::vector<Triangles> solids(1);
+    std::vector<Points> corners(1);
     Origins origins;
-    // That of the present object. Its bodies share it, so that their corners are equal where they meet.
-    std::optional<DrGePoint3d> origin;
     MaterialFiles materialFiles(toPath(path));
     std::map<HString, Color> materials;
     std::optional<Color> color;
     bool hasObjects = false;
     // The first body of the present object, and the one that gets its next faces.
     std::size_t object = 0, body = 0;
+    const auto endObject = [&] {
+        takeCorners(std::span(solids).subspan(object), std::span(corners).subspan(object), origins);
+        joinOpenSurfaces(solids, object);
+    };
     Words words(content);
     try {
         while (words.nextLine()) {
@@ -588,13 +630,13 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
             if (word == "v") {
                 points.add(words.point());
             } else if (word == "o" || (word == "g" && !hasObjects)) {
-                joinOpenSurfaces(solids, object);
+                endObject();
                 // Groups are parts of objects. In a file without objects, they are the objects.
                 hasObjects = hasObjects || word == "o";
                 solids.push_back({words.remainder(), {}});
                 solids.back().color = color;
+                corners.emplace_back();
                 object = body = solids.size() - 1;
-                origin.reset();
             } else if (word == "mtllib") {
                 // If several files have a material, the first one counts.
                 for (const auto& file : materialFiles.next(words))
@@ -611,6 +653,7 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
                     body = solids.size();
                     solids.push_back({solids[object].name, {}});
                     solids.back().color = color;
+                    corners.emplace_back();
                 }
             } else if (word == "f") {
                 outline.clear();
@@ -619,22 +662,17 @@ std::vector<Triangles> obj(std::string_view content, const IString& path, Status
                     const auto index = numberFrom<std::int64_t>(corner.substr(0, corner.find('/')));
                     const auto from = index < 0 ? points.count() + index : index - 1;
                     require(from >= 0 && from < points.count() && outline.size() < longestOutline);
-                    const DrGePoint3d point = points[std::size_t(from)];
-                    if (!origin)
-                        origin = origins.near(point);
-                    outline.push_back(cornerAt(point - origin->asVector()));
+                    outline.push_back(points[std::size_t(from)]);
                 }
                 if (outline.size() < 3 && words.isLastLine())
                     warnOfEarlyEnd(path, status);
-                solids[body].origin = origin.value_or(DrGePoint3d());
-                auto& corners = solids[body].corners;
                 if (outline.size() == 3)
-                    corners.insert(corners.end(), outline.begin(), outline.end());
+                    std::ranges::for_each(outline, [&](const auto& point) { corners[body].add(point); });
                 else
-                    fill(outline, corners);
+                    fill(outline, corners[body]);
             }
         }
-        joinOpenSurfaces(solids, object);
+        endObject();
     } catch (const Unreadable&) {
         status += refusal(path, words.lineNumber());
         return {};

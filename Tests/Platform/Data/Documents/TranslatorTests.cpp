@@ -176,6 +176,24 @@ TEST(Translators, KeepTheShapeOfAPartBehindOneThatLiesFarAway) {
     }
 }
 
+TEST(Translators, ReadABodyExactlyAlthoughItsFirstTriangleLiesFarAway) {
+    const auto folder = Tests::newFolder();
+    const std::string part = "0.3 0 0\nv 1.8 0 0\nv 0.3 1 0\nv 1.8 1 0\n";
+    FileUtil::writeFile(folder / "a.obj", "v 5000000 0 0\nv 5000005 0 0\nv 5000000 5 0\nv " + part +
+                                              "f 1 2 3\nf 4 5 6\nf 5 6 7\n");
+    FileUtil::writeFile(folder / "a.stl",
+                        "solid\nvertex 5000000 0 0\nvertex 5000005 0 0\nvertex 5000000 5 0\nendloop\n"
+                        "vertex 0.3 0 0\nvertex 1.8 0 0\nvertex 0.3 1 0\nendloop\n"
+                        "vertex 1.8 0 0\nvertex 0.3 1 0\nvertex 1.8 1 0\nendloop\nendsolid\n");
+    for (const char* name : {"a.obj", "a.stl"}) {
+        SCOPED_TRACE(name);
+        Status status;
+        const auto bodies = bodiesOf(import(folder / name, status));
+        ASSERT_EQ(bodies.size(), 1u) << "its place is that of most triangles";
+        EXPECT_THAT(bodies[0]->mesh()->points, testing::Contains(std::array<float, 3>{0.18F, 0.1F, 0}));
+    }
+}
+
 TEST(Translators, WriteABodyExactlyAlthoughItsFirstTriangleLiesFarAway) {
     Status status;
     Document* design = DocumentMgr::get()->create(AssetTypeMgr::get()->assetType(veltraAssetType), status);
