@@ -83,12 +83,12 @@ void TranscriptMgr::continueRun(int number) {
 }
 
 Status TranscriptMgr::startRecording(const fs::path& file) {
+    if (const Status status = FileUtil::checkFolder(file); status.isError())
+        return status;
     for (const auto& observer : recordingObservers())
         observer();
     Status status = endRecording();
     std::lock_guard lock(mutex_);
-    std::error_code ignored;
-    fs::create_directories(file.parent_path(), ignored);
     stream_ = std::fopen(file.c_str(), "we");
     if (!stream_) {
         status += FileUtil::failure(file, errno);

@@ -46,6 +46,13 @@ TEST(Transcripts, SayThatTheDiskWasFull) {
     EXPECT_TRUE(transcripts->endRecording().isOk());
 }
 
+TEST(Transcripts, MakeNoFolderUnasked) {
+    const auto folder = Tests::newFolder() / "missing";
+    EXPECT_THAT(Ks::ToHString(Ks::TranscriptMgr::get()->startRecording(folder / "steps.txt").toString()),
+                testing::HasSubstr(folder.string()));
+    EXPECT_FALSE(std::filesystem::exists(folder));
+}
+
 TEST(Transcripts, StopAtTheFirstFailureThatMayNotHappenAndNameIt) {
     const auto file = Tests::newFolder() / "steps.txt";
     Ks::FileUtil::writeFile(
