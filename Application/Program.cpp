@@ -30,6 +30,7 @@
 #include "UI/Client/Windows/Workspace.h"
 
 #include <QtCore/QRegularExpression>
+#include <QtCore/QSettings>
 #include <QtCore/QTemporaryFile>
 #include <QtWidgets/QApplication>
 
@@ -229,6 +230,10 @@ int Program::run() {
     QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
     QApplication application(count_, arguments_);
     QApplication::setApplicationName("Veltra");
+    // Qt's file dialogs keep their last folders in a file of Qt.
+    if (Ks::CommandLineMgr::get()->option("data"))
+        QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope,
+                           QString::fromStdString(Ks::PathInfo::optionsDirectory()));
     // Qt has set the user's locale, but numbers in files and commands always have the same form.
     std::setlocale(LC_NUMERIC, "C");
 
