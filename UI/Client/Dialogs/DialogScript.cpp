@@ -243,8 +243,14 @@ const Ks::TextCommandFunction dialogStep{
     "Click, fill or choose in the widget of this name in the open or "
     "next dialog; with /double, open an entry.",
     "Test.Dialog <widget> <click or value> [/double]", [](const Ks::TextCommandParameters& parameters) {
-        DialogScript::get()->add(parameters[0], parameters[1], parameters.hasFlag("double"));
-        return Ks::TextCommandResult();
+        DialogScript* const script = DialogScript::get();
+        script->add(parameters[0], parameters[1], parameters.hasFlag("double"));
+        if (ScriptedAnswers::get()->automated() || script->waiting().empty())
+            return Ks::TextCommandResult();
+        script->clear();
+        return Ks::TextCommandResult(1,
+                                     L"No open dialog has this widget. The next dialog waits for you, since "
+                                     L"only a run with \"veltra execute\" answers beforehand.");
     }};
 }
 

@@ -338,12 +338,16 @@ int MessageBox::show() {
 }
 
 namespace {
-const Ks::TextCommandFunction answer{"Test", "Answer",
-                                     "Answer the next message box with the button of this text.",
-                                     "Test.Answer <button>", [](const Ks::TextCommandParameters& parameters) {
-                                         ScriptedAnswers::get()->add(parameters[0]);
-                                         return Ks::TextCommandResult();
-                                     }};
+const Ks::TextCommandFunction answer{
+    "Test", "Answer", "Answer the next message box with the button of this text.", "Test.Answer <button>",
+    [](const Ks::TextCommandParameters& parameters) {
+        if (!ScriptedAnswers::get()->automated())
+            return Ks::TextCommandResult(1,
+                                         L"The next message box waits for you, since only a run "
+                                         L"with \"veltra execute\" answers beforehand.");
+        ScriptedAnswers::get()->add(parameters[0]);
+        return Ks::TextCommandResult();
+    }};
 
 const Ks::TextCommandFunction recordedAnswer{
     "Transcripting", "Answer",

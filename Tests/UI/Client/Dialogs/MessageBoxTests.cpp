@@ -103,6 +103,16 @@ TEST(MessageBox, KeysAnswerWithTheMainAndTheRefusingButton) {
     }
 }
 
+TEST(MessageBox, SaysThatAPersonAnswersInAWindow) {
+    Ku::ScriptedAnswers::get()->automated(false);
+    for (const wchar_t* const line : {L"Test.Answer OK", L"Test.Dialog okButton click"})
+        EXPECT_THAT(Ks::ToHString(Ks::TextCommandMgr::get()->executeCommand(line).message),
+                    testing::HasSubstr("waits for you"));
+    Ku::ScriptedAnswers::get()->automated(true);
+    Ks::IString answer;
+    EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(answer));
+}
+
 TEST(MessageBox, KeepsItsButtonsInSightBelowALongText) {
     MessageBox box;
     box.text(QString("One more file was not saved.\n").repeated(200).toStdWString());
