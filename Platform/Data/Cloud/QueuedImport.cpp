@@ -224,7 +224,8 @@ Status QueuedImport::prepare() {
         const Status own = fs::is_regular_file(file, error)
                                ? prepareFile({.itemId = part.toItemId, .name = part.name, .file = file}, i)
                                : unreadable(sourceOf(item_, i));
-        if (Progress::current().isCancelled())
+        // When the system ends the program, it may end the reader of a part first.
+        if (Progress::current().isCancelled() || LongWork::wasCancelled(own))
             return LongWork::cancelled();
         if (own.matchingError("DISK_FULL"))
             return own;

@@ -9,6 +9,7 @@
 #include "Platform/Data/Documents/Shapes.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Documents/Triangles.h"
+#include "Tests/Support/EndedReaders.h"
 #include "Tests/Support/FullDisk.h"
 #include "Tests/Support/MeshFormats.h"
 #include "Tests/Support/TestSupport.h"
@@ -493,23 +494,9 @@ TEST(Translators, GiveEachColorOfAnObjectABodyButKeepSolidsWhole) {
 TEST(Translators, DontCallAFileDamagedWhoseReaderTheSystemHasEnded) {
     if (!TranslatorFileRecognizer().translator(L"Balls.step"))
         GTEST_SKIP() << "this program was built without the library for exact geometry";
-    // Ends the reader as soon as it runs.
-    const auto end = [](const std::stop_token& isOver) {
-        while (!isOver.stop_requested()) {
-            for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
-                std::ifstream children(thread.path() / "children");
-                for (pid_t child = 0; children >> child;) {
-                    std::string name;
-                    std::ifstream("/proc/" + std::to_string(child) + "/comm") >> name;
-                    if (name.starts_with("veltra-cad"))
-                        ::kill(child, SIGTERM);
-                }
-            }
-        }
-    };
     Status status;
     {
-        const std::jthread system(end);
+        const Tests::EndedReaders system;
         EXPECT_FALSE(import(Tests::sourceFolder() / "Tests/Files/Balls.step", status));
     }
     EXPECT_TRUE(LongWork::wasCancelled(status)) << ToHString(status.toString());

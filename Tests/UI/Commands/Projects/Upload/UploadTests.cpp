@@ -10,8 +10,10 @@
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Tests/Support/EndedReaders.h"
 #include "Tests/Support/FullDisk.h"
 #include "Tests/Support/HeldUploads.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
@@ -456,6 +458,18 @@ TEST_F(Upload, AnAssemblyRefersToItsPartsAndTheOtherFilesArriveWithoutIt) {
     EXPECT_EQ(job("Other.stl")["status"].asHString(), "failed");
     EXPECT_THAT(job("Other.stl")["workerLog"].asHString(), HasSubstr((local / "Other.stl").string()))
         << "several files can have this name";
+}
+
+TEST_F(Upload, AnAssemblyKeepsAPartWhoseReaderTheSystemHasEnded) {
+    if (!TranslatorFileRecognizer().translator(L"Balls.step"))
+        GTEST_SKIP() << "this program was built without the library for exact geometry";
+    {
+        const Tests::EndedReaders system;
+        EXPECT_TRUE(start({file("Cart.asm", "Balls.step"), sample("Balls.step")}).isOk());
+        Tests::waitUntil([&] { return system.any(); });
+    }
+    waitForUploads();
+    EXPECT_EQ(service.references(item("Cart", inbox.id).tipVersionId()).size(), 1u);
 }
 
 TEST_F(Upload, ANewVersionOfAnAssemblyChangesOnlyThePartsWhoseFilesHaveChanged) {
