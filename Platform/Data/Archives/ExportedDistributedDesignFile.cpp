@@ -14,10 +14,12 @@
 #include "Platform/Data/Cloud/FileKinds.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -460,11 +462,32 @@ Status ExportedDistributedDesignFile::writeStored(const HString& urn) const {
     return status.isOk() ? collector.write(file_) : status;
 }
 
-std::vector<Document*> ExportedDistributedDesignFile::closedComponents(Document& design) {
+Status ExportedDistributedDesignFile::checkAccess(Document& design) {
     const ExportedComponents exported(design);
     std::vector<Document*> closed = Utility::getTopologicallySortedChildren(&design, false);
     std::erase_if(closed, [&](const Document* component) { return !exported.isClosed(*component); });
-    return closed;
+    if (closed.empty())
+        return {};
+    // The way to a body names all components that contain it. A component that the user may open can also be
+    // in one that he has hidden.
+    std::set<QByteArray> shown;
+    for (const PlacedBody& body : visibleBodies(design.activeAsset())) {
+        for (const QByteArray& id : QByteArray::fromStdString(body.way).split('/'))
+            shown.insert(id);
+    }
+    IString reasons;
+    for (const Document* const each : closed) {
+        const auto* const component = Comp::rootComponentOf(each->activeAsset());
+        if (component && shown.contains(QByteArray::fromStdString(component->persistentIdentifier())))
+            reasons += L" " + DesignStates::get()->shownName(*each) + L": " +
+                       DesignStates::get()->of(*each).reason();
+    }
+    if (reasons.empty())
+        return {};
+    return StatusCode::makeError(
+        text("ExportClosedComponents",
+             "Nothing was exported, because you may no longer open all components.") +
+        reasons);
 }
 
 IString ExportedDistributedDesignFile::getRootAssemblyPath(Status& status) const {

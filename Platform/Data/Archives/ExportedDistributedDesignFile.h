@@ -3,7 +3,6 @@
 #include "Platform/Base/Status.h"
 
 #include <filesystem>
-#include <vector>
 
 namespace Ks {
 
@@ -38,9 +37,10 @@ public:
     /// Writes the stored state of a design, not that of open or cached files. `urn` is a version, or a
     /// lineage for the newest version. Can be called on any thread.
     Status writeStored(const HString& urn) const;
-    /// The components of an open design that no export may contain, neither an archive nor a file for other
-    /// programs, since the user may no longer open them.
-    static std::vector<Document*> closedComponents(Document& design);
+    /// Refuses a file for other programs that would give away components of an open design, since the user
+    /// may no longer open them. An archive leaves them out. He can hide them, since only visible bodies are
+    /// exported.
+    static Status checkAccess(Document& design);
     /// Unpacks the archive and returns the path of its main design; empty after an error, or if the user
     /// cancels. The files are deleted when the program starts again.
     IString getRootAssemblyPath(Status& status) const;

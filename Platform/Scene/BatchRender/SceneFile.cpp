@@ -3,6 +3,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Zip.h"
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -50,7 +51,7 @@ std::shared_ptr<const Mesh> readMesh(const ZipFolder& root, int number) {
 
 TextCommandResult saveSceneFile(const TextCommandParameters& parameters) {
     IString error;
-    const Document* const document = Utility::getDefaultDocument(error);
+    Document* const document = Utility::getDefaultDocument(error);
     if (!document)
         return {1, error};
     if (parameters[0].empty() ||
@@ -59,10 +60,9 @@ TextCommandResult saveSceneFile(const TextCommandParameters& parameters) {
     const std::filesystem::path file = parameters.parameterAsTarget(0);
     if (DocumentMgr::get()->documentType(file.extension().string()))
         return {1, L"This would replace a design: " + ToIString(file)};
-    const SceneFile scene = SceneFile::of(*document->activeAsset());
-    Status status;
-    LongWork::run(text("SceneExport", "Preparing the scene"), [&](Progress&) { status = scene.write(file); });
-    return TextCommandResult(status);
+    if (const Status status = ExportedDistributedDesignFile::checkAccess(*document); status.isError())
+        return TextCommandResult(status);
+    return TextCommandResult(SceneFile::save(*document->activeAsset(), file));
 }
 
 const TextCommandFunction saveText{"VeltraTranslator", "SaveSPDFile",
@@ -97,6 +97,13 @@ SceneFile SceneFile::of(const Asset& design) {
         scene.groundOffset = settings->groundPlaneOffset();
     }
     return scene;
+}
+
+Status SceneFile::save(const Asset& design, const std::filesystem::path& file) {
+    const SceneFile scene = of(design);
+    Status status;
+    LongWork::run(text("SceneExport", "Preparing the scene"), [&](Progress&) { status = scene.write(file); });
+    return status;
 }
 
 Status SceneFile::write(const std::filesystem::path& file) const {

@@ -24,6 +24,8 @@ struct SceneFile {
 
     /// For an open design, call it on the user-interface thread.
     static SceneFile of(const Asset& design);
+    /// Writes the scene of an open design. The user sees the progress.
+    static Status save(const Asset& design, const std::filesystem::path& file);
     Status read(const std::filesystem::path& file);
     Status write(const std::filesystem::path& file) const;
     /// A shot of the scene, without a camera and a sky.

@@ -121,34 +121,6 @@ Ks::Status checkComponents(Ks::Document& document) {
         MissingXRefDIUtil::listOf({missing.begin(), missing.end()}, L", "));
 }
 
-/// Refuses a file for other programs that would give away components that the user may no longer open. He can
-/// hide them, since only visible bodies are exported.
-Ks::Status checkAccess(Ks::Document& document) {
-    const std::vector<Ks::Document*> closed = Archive::closedComponents(document);
-    if (closed.empty())
-        return {};
-    // The way to a body names all components that contain it. A component that the user may open can also be
-    // in one that he has hidden.
-    std::set<QByteArray> shown;
-    for (const Ks::PlacedBody& body : Ks::visibleBodies(document.activeAsset())) {
-        for (const QByteArray& id : QByteArray::fromStdString(body.way).split('/'))
-            shown.insert(id);
-    }
-    Ks::IString reasons;
-    for (const Ks::Document* const design : closed) {
-        const auto* const component = Ks::Comp::rootComponentOf(design->activeAsset());
-        if (component && shown.contains(QByteArray::fromStdString(component->persistentIdentifier())))
-            reasons += L" " + Ks::DesignStates::get()->shownName(*design) + L": " +
-                       Ks::DesignStates::get()->of(*design).reason();
-    }
-    if (reasons.empty())
-        return {};
-    return Ks::StatusCode::makeError(
-        localizedString("ExportClosedComponents",
-                        "Nothing was exported, because you may no longer open all components.") +
-        reasons);
-}
-
 Ks::Status write(Ks::Document& document, const Ks::IString& path, const ConfigExport& options) {
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
@@ -157,7 +129,7 @@ Ks::Status write(Ks::Document& document, const Ks::IString& path, const ConfigEx
                              {.configuredComponents = options.asConfiguredDesigns,
                               .activeConfiguration = options.type == ConfigExport::activeConfiguration});
     Ks::Status status = checkComponents(document);
-    status += checkAccess(document);
+    status += Archive::checkAccess(document);
     if (status.isError())
         return status;
     if (UsdzFile::isNamed(Ks::toPath(path)))

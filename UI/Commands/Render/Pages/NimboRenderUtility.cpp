@@ -14,11 +14,11 @@
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Scene/BatchRender/RenderService.h"
+#include "Platform/Scene/BatchRender/SceneFile.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Dialogs/AlertMessage.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -193,12 +193,10 @@ bool cameraToJson(const Ks::Scene::Camera& camera, const Ks::JSONRef& json) {
     return true;
 }
 
-Ks::TextCommandResult saveSPDFile(const std::filesystem::path& file) {
-    // The text command writes the current document, which a script may have changed to a hidden design. So
-    // the active design is made the current one first. 13 is the version of the file format.
-    Ks::DocumentMgr::get()->currentDocument(ActiveAssetUtils::getActiveDocument());
-    return Ks::TextCommandMgr::get()->executeCommandWithoutOutput(
-        L"VeltraTranslator.SaveSPDFile " + Ks::Strings::quote(Ks::ToIString(file)) + L" 13");
+Ks::Status saveSPDFile(const std::filesystem::path& file) {
+    const Ks::Asset* const design = ActiveAssetUtils::asset();
+    return design ? Ks::BatchRender::SceneFile::save(*design, file)
+                  : Ks::StatusCode::makeError(L"No design is open.");
 }
 
 Ks::HString getRaasServer() {

@@ -42,8 +42,8 @@ std::optional<QSize> computeRenderImageSize();
 /// nothing.
 bool cameraToJson(const Ks::Scene::Camera& camera, const Ks::JSONRef& json);
 
-/// Writes the active design as a scene for the renderer.
-Ks::TextCommandResult saveSPDFile(const std::filesystem::path& file);
+/// Writes the active design as a scene for the renderer, with all that the user sees.
+Ks::Status saveSPDFile(const std::filesystem::path& file);
 
 Ks::HString getRaasServer();
 /// Creates a request to the render service for the signed-in user. The request has a timeout of 8 seconds.

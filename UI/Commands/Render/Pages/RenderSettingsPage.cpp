@@ -271,7 +271,7 @@ Ks::HString implNimboRenderCmdDef::startLocalRender(Payload payload) const {
                         "Please wait while an image of the document is stored for the local render."));
     const auto design = getActiveCloudFile();
     auto scene = std::make_unique<Ks::TemporaryFile>("spd");
-    if (saveSPDFile(scene->path()).code != 0) {
+    if (saveSPDFile(scene->path()).isError()) {
         trackRenderEvent("LocalRenderSPDConversionError",
                          {{"message", "designVersion: " + std::to_string(design.versionNumber) +
                                           ", versionURN: " + Ks::Analytics::hash_of(design.versionUrn) +

@@ -103,8 +103,8 @@ Ks::TextCommandResult uploadSPD(const Ks::TextCommandParameters&) {
         return {1, L"Need to save the document first"};
 
     const Ks::TemporaryFile scene("spd");
-    if (auto result = saveSPDFile(scene.path()); result.code != 0)
-        return result;
+    if (const Ks::Status status = saveSPDFile(scene.path()); status.isError())
+        return Ks::TextCommandResult(status);
     const int renderId = createSPDGallery(design);
     if (renderId <= 0)
         return {1, L"Problem creating gallery"};

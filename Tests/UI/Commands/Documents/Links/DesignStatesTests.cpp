@@ -592,11 +592,13 @@ TEST_F(AssemblyWithComponent, GivesAwayNoCopyOfWhatTheUserMayNoLongerOpenExceptH
     const HString exporting = "Document.CopyToDesktop \"" + (Tests::newFolder() / "Rack.v3z").string() + '"';
     const HString forOthers = "KuCommands.ExportCmd " + std::to_string(rack->sessionWideID()) + " \"" +
                               (Tests::newFolder() / "Rack.stl").string() + '"';
+    const HString forRendering =
+        "VeltraTranslator.SaveSPDFile \"" + (Tests::newFolder() / "Rack.spd").string() + '"';
     const HString replacing = "Commands.Start SaveAsAndReplaceCommand";
     pin->close();
     colleague("role none");
     selectComponent();
-    for (const HString& line : {exporting, forOthers, replacing})
+    for (const HString& line : {exporting, forOthers, forRendering, replacing})
         EXPECT_THAT(ToHString(attempt(line).message), HasSubstr("You are not a member of its project"));
     // Files for other programs only contain what is visible.
     componentOf(rack)->isVisible(false);
