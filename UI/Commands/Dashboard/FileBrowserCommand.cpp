@@ -43,10 +43,13 @@ JSONNode jsonFile(const IString& path) {
     return json;
 }
 
-void browse(const CommandContext& context) {
+void browse(const CommandContext& context, Ks::Status& status) {
     const auto argument = [&](const char* name) {
         return context.argumentAsString(Ks::UniqueString::find(name));
     };
+    if (const IString operation = argument("operation");
+        operation != L"single" && operation != L"multiple" && operation != L"assembly")
+        return status.addError(L"The argument \"operation\" has to be single, multiple or assembly.");
     const JSONNode files = chooseLocalFiles(argument("operation"), argument("extensions"));
     if (files.size() > 0)
         DataPanel::send(Ks::ToHString(argument("callback")), Ks::Base64::toBase64(files.stringify()));

@@ -63,21 +63,26 @@ bool hasDetails(const CommandContext& context) {
     return document && !document->url().empty();
 }
 
-void tell(const wchar_t* id, const IString& text) {
-    MessageManager::get()->addMessage(Message::make(text, id, MessageBox::noIcon));
-}
-
-void openDetails(const CommandContext& context) {
+void openDetails(const CommandContext& context, Ks::Status& status) {
+    // A user reads the notice, and a script the status.
+    const auto tell = [&status](const wchar_t* id, const IString& text) {
+        MessageManager::get()->addMessage(Message::make(text, id, MessageBox::noIcon));
+        Ks::Status told = Ks::StatusCode::makeError(text);
+        told.reported(true);
+        status += told;
+    };
     const Ks::Document* const document = documentOf(context);
     if (!document)
-        return;
+        return status.addError(
+            localizedString("DetailsOfWhat", "Open the design whose details you want to see."));
     if (document->isDirty())
         return tell(L"cyclonopen_dirtyfile",
                     localizedString("CyclonOpenDetailsCommand:FileIsDirty",
                                     "Please save this file before opening in Veltra Team."));
     const auto cached = CloudFileStore::get()->fileByPath(Ks::ToHString(document->path()));
     if (!cached)
-        return;
+        return status.addError(
+            localizedString("DetailsNeedProject", "This design has no details, since it is in no project."));
     const auto file = Browser::get()->getCachedFileById(cached->id);
     if (file && file->isSample())
         return tell(
@@ -110,7 +115,7 @@ bool startChrome(const QUrl& url) {
 void launchBrowser(const CommandContext& context, Ks::Status& status) {
     const Ks::ClockPerfLog clock("CyclonLaunchStandaloneBrowser");
     const QUrl url(Ks::toQString(context.argumentAsString(Ks::UniqueString::find("wispelUrl"))));
-    if (!CloudFileStore::get()->isSignedIn() || Ks::VASUtil::isVASContext() || url.isEmpty())
+    if (!CloudFileStore::get()->isSignedIn() || Ks::VASUtil::isVASContext())
         return;
     if (url.scheme() != "http" && url.scheme() != "https")
         status.addError(localizedString("LaunchBrowserScheme",

@@ -313,6 +313,16 @@ TEST_F(Dashboard, AnUpdateKeepsTheProgramOfflineAndSaysSo) {
     EXPECT_FALSE(OnlineStatusController::get()->isOnline());
 }
 
+TEST_F(Dashboard, ACommandThatHasNothingToWorkOnSaysSo) {
+    for (const wchar_t* const id : {L"CopyDocumentsCommand", L"MoveDocumentsCommand", L"FindInBrowser",
+                                    L"ViewComponentInDataPanelCommand", L"CyclonFileBrowserCommand",
+                                    L"CyclonLaunchStandaloneBrowser", L"CyclonOpenDetailsCommand"}) {
+        const auto result = TextCommandMgr::get()->executeCommand(IString(L"Commands.Start ") + id);
+        EXPECT_EQ(result.code, 1) << ToHString(id);
+        EXPECT_FALSE(result.message.empty()) << ToHString(id);
+    }
+}
+
 TEST_F(Dashboard, TheDetailsPageShowsOnlyWhatTheUserMaySee) {
     Document* const design = open(bracket);
     run(L"Commands.Start CyclonOpenDetailsCommand");
@@ -326,7 +336,9 @@ TEST_F(Dashboard, TheDetailsPageShowsOnlyWhatTheUserMaySee) {
     EXPECT_THAT(fetch().getData(), AllOf(HasSubstr("<h1>Bracket &lt;i&gt;</h1>"), Not(HasSubstr("<b>"))));
 
     change(design);
-    run(L"Commands.Start CyclonOpenDetailsCommand");
+    EXPECT_THAT(
+        ToHString(TextCommandMgr::get()->executeCommand(L"Commands.Start CyclonOpenDetailsCommand").message),
+        HasSubstr("Please save this file"));
     EXPECT_EQ(opened.size(), 1u) << "the details can't be shown while the design has unsaved changes";
     run(L"Store.Colleague role \"Bracket <i>\" none");
     EXPECT_EQ(fetch().getCode(), 404);

@@ -19,9 +19,13 @@ bool isSelectedElsewhere(const CommandContext& context) {
     return onlySelection() && !BrowserManager::isInBrowser(context);
 }
 
-void findInBrowser(const CommandContext& context) {
+Ks::IString selectFirst() {
+    return localizedString("FindNothing", "Select one object first.");
+}
+
+void findInBrowser(const CommandContext& context, Ks::Status& status) {
     if (!onlySelection())
-        return;
+        return status.addError(selectFirst());
     // Shows the browser first, since it may be hidden, or folded for lack of room.
     CommandDefinitionMgr::get()->executeCommand(L"ShowBrowserCommand", context);
     BrowserManager::createAndDisplay(context.assetSession(), onlySelection()->logicalPath());
@@ -37,11 +41,11 @@ Ks::BBox selectedBox() {
     return box;
 }
 
-void findInWindow(const CommandContext& context) {
+void findInWindow(const CommandContext& context, Ks::Status& status) {
     GraphicsView* const view = ActiveAssetUtilsUI::graphicsView(context.assetSession());
     Ks::BBox box = selectedBox();
     if (!view || box.isEmpty())
-        return;
+        return status.addError(selectFirst());
     box.scale(framingMargin);
     changeCamera(
         *view, [&](Ks::Scene::Camera& camera, Ks::Scene::ViewFragment&) { camera.fit(box, view->aspect()); });

@@ -77,19 +77,30 @@ bool areCopyDependentServicesDown() {
     return false;
 }
 
+/// The items are arguments, which only pages and scripts give.
+Ks::IString nothingSelected() {
+    return localizedString("CopyMoveNothing", "The argument \"datasets\" names no items.");
+}
+
 /// One run of the copy command: it finds out which dialogs the selection needs, and shows them.
 class Copy {
 public:
     explicit Copy(const CommandContext& context) : context_(context), items_(argument(context, "datasets")) {}
 
-    void run() {
+    void run(Ks::Status& status) {
         if (argument(context_, "historicCopy") == "true" && !Switches::historicVersionCopyEnabled())
-            return;
+            return status.addError(
+                localizedString("CopyNoEarlierVersion", "Earlier versions can't be copied here."));
         if (!items_.isArray() || items_.size() == 0)
-            return;
+            return status.addError(nothingSelected());
         if (!awaitUploads() || !awaitDrawings())
             return cancelCopy(items_);
-        if (!completeItems() || processFolderSelection())
+        if (!completeItems())
+            return status.addError(
+                localizedString("CopyItemClosed",
+                                "Nothing was copied, because an item was deleted, or you may "
+                                "no longer open it."));
+        if (processFolderSelection())
             return;
         file_ = Browser::get()->getFileById(items_[0]["id"].asHString());
         if (!file_)
@@ -308,16 +319,18 @@ private:
     Ks::HString version_;
 };
 
-void copyDocuments(const CommandContext& context) {
-    Copy(context).run();
+void copyDocuments(const CommandContext& context, Ks::Status& status) {
+    Copy(context).run(status);
 }
 
-void moveDocuments(const CommandContext& context) {
+void moveDocuments(const CommandContext& context, Ks::Status& status) {
+    if (Ks::JSONNode(argument(context, "datasets")).size() == 0)
+        return status.addError(nothingSelected());
     helper().showCopyMoveDialog(localizedString("QTDestinationsDlg_MoveTo", "Move to"), true,
                                 argument(context, "datasets"), {});
 }
 
-CommandDeclaration hidden(const char* id, const char* name, void (*run)(const CommandContext&)) {
+CommandDeclaration hidden(const char* id, const char* name, void (*run)(const CommandContext&, Ks::Status&)) {
     return {.id = id,
             .name = localizedString(id, name),
             .icon = Resources::Save(),

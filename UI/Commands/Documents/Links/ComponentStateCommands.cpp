@@ -63,6 +63,10 @@ void getLatest(const CommandContext& context, Ks::Status& status) {
         runs(L"XRefsBUComputeCmd")(context, status);
 }
 
+Ks::IString selectFirst() {
+    return localizedString("SelectComponentFirst", "Select a component first.");
+}
+
 struct Offer {
     const char* className;
     const char* id;
@@ -93,7 +97,7 @@ const SimpleCommands commands(
                     if (context.asset() && selectedLink())
                         run(context, status);
                     else
-                        status.addError(localizedString("SelectComponentFirst", "Select a component first."));
+                        status.addError(selectFirst());
                 }};
     });
 
@@ -109,9 +113,11 @@ const SimpleCommands viewCommand{
              .name = localizedString("ViewComponentInDataPanelCommand", "View in Data Panel"),
              .inContextMenuIf = isInProject,
              .applies = isInProject,
-             .run = [] {
+             .run = [](const CommandContext&, Ks::Status& status) {
                  if (const Ks::HString lineage = selectedLineage(); !lineage.empty())
                      DataPanel::showInLocation(Ks::ToIString(lineage));
+                 else
+                     status.addError(selectFirst());
              }};
      }}};
 

@@ -153,9 +153,11 @@ private:
 };
 KU_ADDIN_MEMBER(DashboardModeSwitchCmdDef);
 
-static void activateProjectFilter() {
+static void activateProjectFilter(const CommandContext&, Ks::Status& status) {
     if (wanted()())
         DataPanel::activateProjectFilter();
+    else
+        status.addError(localizedString("DataPanelIsHidden", "Show the data panel first."));
 }
 
 struct ActivateProjectFilterCmdDef : SimpleCommand {

@@ -151,7 +151,8 @@ TEST_F(LookingAround, FindInWindowFramesTheOneSelectedObject) {
     EXPECT_NEAR(camera().extentsWidth(), 4 * 1.1 * 1.06, 0.05);
     const auto framed = camera().parameters();
     Ku::SelectionMgr::activeSessionSelectionSet()->add(Ks::LogicalSelection::make(ObjectPath(design->plate)));
-    run(L"Commands.Start FindInWindow");
+    EXPECT_EQ(Ks::TextCommandMgr::get()->executeCommand(L"Commands.Start FindInWindow").message,
+              L"Select one object first.");
     EXPECT_EQ(camera().parameters(), framed);
     EXPECT_FALSE(isOffered(L"FindInBrowser"));
 }

@@ -240,7 +240,8 @@ TEST_F(Viewports, EachCommandCanBeStartedWhileAnotherOneRuns) {
             SCOPED_TRACE(Ks::ToHString(first + L", " + other));
             manager->cancelAll();
             run(L"Commands.Start " + first);
-            run(L"Commands.Start " + other);
+            const auto started = Ks::TextCommandMgr::get()->executeCommand(L"Commands.Start " + other);
+            EXPECT_EQ(started.code, other.starts_with(L"Find") ? 1 : 0) << "nothing is selected";
             Ku::MouseScript::play(*view(0).canvas(), Ku::MouseScript::move, {30, 30});
             const bool isCamera = first.ends_with(L"OrbitCommand") || first == L"LookAtCommand";
             const bool ends = other == L"AddNamedViewCommand" || other == L"SetSnapValueCmd" ||
