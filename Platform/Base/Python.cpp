@@ -59,52 +59,12 @@ constexpr const char* prelude = R"python(
 import gc, io, json, multiprocessing.spawn, os, re, signal, sys, threading, types, weakref
 import _kvn
 
-# A process that multiprocessing doesn't fork begins as a new Python. It reads this object first, which makes
-# the modules known there. If it can't begin, it writes the reason into the pipe, and the script ends, since a
-# pool would start such processes again and again.
-_reasons, _reason = os.pipe()
-os.set_blocking(_reasons, False)
-_modules = set()
+def _refuse_new_processes(*_):
+    raise RuntimeError("Processes with the start method 'spawn' or 'forkserver' don't know the script's modules. "
+                       "Use 'fork'.")
 
-class _NewProcess:
-    def __reduce__(self):
-        return exec, (r'''
-import sys, traceback, types
-class CommandError(RuntimeError): pass
-class Module(types.ModuleType):
-    CommandError = CommandError
-    def __getattr__(self, name):
-        if name.startswith('__'): raise AttributeError(name)
-        return Module(name)
-    def __call__(self, *values, **named):
-        raise CommandError('Only the script itself can run text commands, not its processes.')
-for name in modules:
-    sys.modules[name] = Module(name)
-def tell(*raised):
-    with open(pipe, 'w') as reason: reason.write(''.join(traceback.format_exception(*raised)) + '\0')
-sys.excepthook = tell
-''', {'__name__': 'kvn', 'modules': _modules, 'pipe': f'/proc/{os.getpid()}/fd/{_reason}'})
-
-def _prepare(name, prepare=multiprocessing.spawn.get_preparation_data):
-    return {'kvn': _NewProcess()} | prepare(name)
-
-multiprocessing.spawn.get_preparation_data = _prepare
-
-def _read_reasons():
-    try:
-        return os.read(_reasons, 1 << 16).decode(errors='replace')
-    except BlockingIOError:
-        return ''
-
-def _pause(*_):
-    """Raises the first reason only, since the script may just be ending the other processes."""
-    global _is_told
-    _kvn.pause()
-    if (reason := _read_reasons()) and not _is_told:
-        _is_told = True
-        raise RuntimeError('A process of the script could not begin:\n' + reason.split('\0')[0].rstrip())
-
-signal.signal(signal.SIGURG, _pause)
+multiprocessing.spawn.get_preparation_data = _refuse_new_processes
+signal.signal(signal.SIGURG, _kvn.pause)
 
 class CommandError(RuntimeError):
     """A text command failed; its message says why."""
@@ -216,9 +176,6 @@ threading.excepthook = _thread_failed
 
 def _begin(script):
     """Scripts can import the files beside them. Answers their folder, for _end."""
-    global _is_told
-    _is_told = False
-    _read_reasons()  # those of former scripts
     _former.update(_threads())
     folder = os.path.dirname(os.path.abspath(script)) if os.path.isfile(script) else ''
     if folder:
@@ -238,10 +195,6 @@ def _write_open_files():
 
 def _end(folder):
     """Forgets these files, since the next script may have others of the same names, or newer ones."""
-    if _is_told and (pools := sys.modules.get('multiprocessing.pool')):
-        for pool in gc.get_objects():
-            if issubclass(type(pool), pools.Pool):
-                pool.terminate()
     if folder in sys.path:
         sys.path.remove(folder)
     def belongs(module):
@@ -302,7 +255,6 @@ class _Area:
         return lambda *values, **named: call(f'{self._name}.{name}', *values, **named)
 
 def _module(name, help, functions):
-    _modules.add(name)
     module = sys.modules.setdefault(name, types.ModuleType(name))
     module.__doc__ = help
     for function, command in functions.items():

@@ -619,23 +619,17 @@ TEST(Execute, lets_no_python_script_take_the_work_with_it) {
     EXPECT_THAT(next.output, HasSubstr("new-1")) << next.errors;
 }
 
-TEST(Execute, ends_a_script_whose_processes_cannot_begin) {
+TEST(Execute, refuses_processes_that_would_not_know_the_modules_of_a_script) {
     std::filesystem::current_path(Tests::newFolder());
-    const std::string definitions =
-        "import kvn, multiprocessing\n"
-        "def square(x): return x * x\n"
-        "def line(x):\n"
-        "    try: kvn.Store.Tree()\n"
-        "    except kvn.CommandError as error: return error\n";
-    const std::string work =
-        "with multiprocessing.get_context('spawn').Pool(2) as pool:\n"
-        "        print(pool.map(square, range(4)), pool.map(line, range(1)))\n";
-    Ks::FileUtil::writeFile("good.py", definitions + "if __name__ == '__main__':\n    " + work);
-    Ks::FileUtil::writeFile("bad.py", definitions + "if True:\n    " + work);
-    const auto outcome = Tests::execute({"KuCommands.RunScriptCmd good.py", "KuCommands.RunScriptCmd bad.py"},
-                                        Tests::newFolder());
-    EXPECT_THAT(outcome.output, HasSubstr("[0, 1, 4, 9] [CommandError('Only the script itself"));
-    EXPECT_THAT(outcome.errors, HasSubstr("A process of the script could not begin"));
+    Ks::FileUtil::writeFile("pool.py",
+                            "import kvn, multiprocessing\n"
+                            "def square(x): return x * x\n"
+                            "for method in 'fork', 'spawn':\n"
+                            "    with multiprocessing.get_context(method).Pool(2) as pool:\n"
+                            "        print(pool.map(square, range(4)))\n");
+    const auto outcome = Tests::execute({"KuCommands.RunScriptCmd pool.py"}, Tests::newFolder());
+    EXPECT_THAT(outcome.output, HasSubstr("[0, 1, 4, 9]"));
+    EXPECT_THAT(outcome.errors, HasSubstr("Use 'fork'"));
     EXPECT_EQ(outcome.status, 1);
 }
 
