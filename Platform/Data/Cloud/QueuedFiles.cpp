@@ -16,6 +16,7 @@
 #include "Platform/Data/Documents/MeshReaders.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/LocalServiceData.h"
 
 #include <QtCore/QDateTime>
 #include <QtCore/QFileInfo>
@@ -86,6 +87,11 @@ IString text(const char* key, const char* english) {
     return StringTable::getLocalizedString("KsData", key, english);
 }
 
+/// The user finds here what could not be uploaded.
+fs::path rescuedFolder() {
+    return PathInfo::userDataDirectory() / "Rescued";
+}
+
 /// Moves the content of a queue entry to a folder for the user, since it may be the only copy. Returns its
 /// new path, or the old one if it could not be moved; empty when there is no content.
 fs::path rescue(const fs::path& entry) {
@@ -95,7 +101,7 @@ fs::path rescue(const fs::path& entry) {
         std::ranges::find(files, "content", [](const fs::path& file) { return file.stem(); });
     if (content == files.end())
         return {};
-    fs::path kept = PathInfo::userDataDirectory() / "Rescued" / entry.filename();
+    fs::path kept = rescuedFolder() / entry.filename();
     kept += content->extension();
     fs::create_directories(kept.parent_path(), error);
     fs::rename(*content, kept, error);
@@ -345,6 +351,38 @@ void QueuedFiles::remove(const QueueItem& item) {
     // rest would look like a save with a damaged record.
     fs::rename(folder, gone, error);
     fs::remove_all(error ? folder : gone, error);
+}
+
+/// Whether the user has removed or changed one of his files since he has uploaded it.
+static bool lacksOriginals(const QueueItem& import) {
+    for (std::size_t i = 0; i < import.arguments["sources"].size(); ++i) {
+        const fs::path original = sourceOf(import, i), copy = contentOf(import, i);
+        std::error_code error;
+        // A part of an assembly that could not be read has no copy.
+        if (fs::exists(copy, error) && (fs::file_size(original, error) != fs::file_size(copy, error) ||
+                                        fs::last_write_time(original, error) > fs::last_write_time(copy)))
+            return true;
+    }
+    return false;
+}
+
+Status QueuedFiles::rescueImport(const QueueItem& import, const Status& reason) {
+    if (!lacksOriginals(import))
+        return reason;
+    const fs::path entry = import.uploadPath.parent_path(), folder = rescuedFolder();
+    std::error_code error;
+    fs::create_directories(folder, error);
+    const fs::path kept =
+        folder / Store::freeName(sourceOf(import).stem().string(),
+                                 [&](const HString& name) { return fs::exists(folder / name, error); });
+    fs::rename(entry / "0", kept, error);
+    for (std::size_t i = 1; i < import.arguments["sources"].size() && !error; ++i)
+        fs::rename(entry / std::to_string(i), kept / std::to_string(i), error);
+    return StatusCode::makeError(reason.toString() + L" " +
+                                 text("ImportKept",
+                                      "Your own file has been removed or changed since you uploaded it. What "
+                                      "you uploaded is kept in") +
+                                 L" " + ToIString(folder));
 }
 
 std::vector<Store::Reference> QueuedFiles::references(const QueueItem& save) {

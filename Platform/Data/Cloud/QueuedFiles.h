@@ -32,6 +32,9 @@ bool isIntact(const QueueItem& item);
 /// other error, the entry is still in the queue.
 Status mend(const QueueItem& item);
 
+/// Called before a failed import is removed. If the user no longer has his files, their copies are moved to a
+/// folder for him, which the returned error names after the reason for the failure.
+Status rescueImport(const QueueItem& import, const Status& reason);
 void remove(const QueueItem& item);
 
 /// The designs that a saved design contains, shows or is derived from.

@@ -51,7 +51,8 @@ using State = QueueItem::State;
 constexpr std::optional<State> leavesQueue;
 
 /// What becomes of a save or an import after an error. An import ends with most errors, since the user still
-/// has the file. After all other errors, such as those of a full disk, the upload is tried again.
+/// has the file, or finds its copy in a folder for him. After all other errors, such as those of a full disk,
+/// the upload is tried again.
 constexpr struct {
     const char* error;
     std::optional<State> save, import;
@@ -598,7 +599,7 @@ void UploadQueue::failed(const Found& entry, const QueueItem& item, const Status
         keepInQueue(item, status, *next);
 }
 
-void UploadQueue::giveUp(const QueueItem& item, const Status& status) {
+void UploadQueue::giveUp(const QueueItem& item, const Status& reason) {
     Found entry;
     {
         std::lock_guard lock(mutex_);
@@ -608,6 +609,7 @@ void UploadQueue::giveUp(const QueueItem& item, const Status& status) {
         // Otherwise `cancel` would refuse an upload that was handed over.
         enter(entry, State::running);
     }
+    const Status status = isImport(item) ? QueuedFiles::rescueImport(item, reason) : reason;
     appLog(LogType::warning, L"The upload of \"" + item.name + L"\" failed: " + status.toString());
     entry->job->update([&](const JSONRef& job) {
         job["status"] = "failed";

@@ -840,6 +840,26 @@ TEST_F(Upload, AFileFailsByItselfAndTheOthersWaitForTheConnection) {
     EXPECT_THAT(names(inbox.id), ElementsAre("a", "half", "whole", "z"));
 }
 
+TEST_F(Upload, KeepsFilesThatWereRefusedIfTheUserHasNoOthers) {
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    ASSERT_TRUE(start({file("same.txt", "1"), file("changed.txt", "2"), file("gone.txt", "3")}).isOk());
+    click({L"uploadButton"});
+    ASSERT_TRUE(start({file("Rod.sldprt", "4"), file("Press.sldasm", "Rod.sldprt")}).isOk());
+    file("changed.txt", "newer");
+    for (const char* name : {"gone.txt", "Rod.sldprt", "Press.sldasm"})
+        remove(local / name);
+    ASSERT_TRUE(service.archiveProject(ownProject().id, true).isOk());
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    waitForUploads();
+    const Path kept = PathInfo::userDataDirectory() / "Rescued";
+    EXPECT_FALSE(exists(kept / "same"));
+    EXPECT_EQ(FileUtil::readTextFile(kept / "changed/changed.txt"), "2");
+    EXPECT_EQ(FileUtil::readTextFile(kept / "gone/gone.txt"), "3");
+    EXPECT_EQ(FileUtil::readTextFile(kept / "Press/Press.sldasm"), "Rod.sldprt");
+    EXPECT_EQ(FileUtil::readTextFile(kept / "Press/1/Rod.sldprt"), "4");
+    EXPECT_THAT(job("gone.txt")["workerLog"].asHString(), HasSubstr(kept.string()));
+}
+
 TEST_F(Upload, WaitsUntilTheDiskIsWellAgain) {
     for (const HString state : {"full", "read-only"}) {
         run("Store.Disk " + state);
