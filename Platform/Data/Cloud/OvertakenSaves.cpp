@@ -170,14 +170,13 @@ int baseOf(const QueueItem& save, int cached) {
     if (!save.arguments.exists("base"))
         return cached;
     // Of the versions of a separate copy, the save contains only the user's earlier saves.
-    const bool isCopy = isSeparateCopy(save);
-    int base = isCopy ? 0 : save.arguments["base"].asInt();
+    int base = isSeparateCopy(save) ? 0 : std::min(save.arguments["base"].asInt(), cached);
     for (const JSONRef& earlier : save.arguments["contains"].children()) {
         if (const auto arrived = service().version(earlier.name());
             arrived && arrived->itemId == save.lineageUrn)
             base = std::max(base, arrived->number);
     }
-    return isCopy ? base : std::min(base, cached);
+    return base;
 }
 
 bool hasChanges(const QueueItem& save) {

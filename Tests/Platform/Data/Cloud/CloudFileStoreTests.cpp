@@ -1213,10 +1213,17 @@ TEST_F(CloudFiles, ASaveThatArrivedJustBeforeACrashIsNotTakenForANewerVersion) {
     save(path, "one");
     waitForUploads();
     store->stopUploadThreads();
-    ASSERT_TRUE(Ks::FileUtil::writeFile(path, "two").isOk());
-    ASSERT_TRUE(store->queueUpload(path, {}, {}, JSONNode(R"({"savedOffline": true})")).isOk());
+    std::vector<std::shared_ptr<Ks::JobManager::Job>> jobs;
+    for (const char* const content : {"two", "three"}) {
+        JSONNode about(R"({"savedOffline": true, "base": 1})");
+        for (const auto& earlier : store->getAllQueuedFiles())
+            about["contains"][earlier.id] = true;
+        ASSERT_TRUE(Ks::FileUtil::writeFile(path, content).isOk());
+        ASSERT_TRUE(store->queueUpload(path, {}, {}, about).isOk());
+        jobs.push_back(
+            Ks::JobManager::Manager::get()->getJob(Ks::ToIString(store->getAllQueuedFiles().back().id)));
+    }
     const auto sent = store->getAllQueuedFiles().at(0);
-    const auto job = Ks::JobManager::Manager::get()->getJob(Ks::ToIString(sent.id));
     Ks::Store::Version arrived;
     ASSERT_TRUE(
         service
@@ -1224,8 +1231,9 @@ TEST_F(CloudFiles, ASaveThatArrivedJustBeforeACrashIsNotTakenForANewerVersion) {
             .isOk());
     store->startUploadThreads();
     waitForUploads();
-    EXPECT_EQ(service.item(sent.lineageUrn)->tipVersion, 2);
-    EXPECT_FALSE(job->description().exists("saveAsLatest"));
+    EXPECT_EQ(service.item(sent.lineageUrn)->tipVersion, 3);
+    for (const auto& job : jobs)
+        EXPECT_FALSE(job->description().exists("saveAsLatest"));
 }
 
 TEST_F(CloudFiles, TheUserIsAskedWhereASaveBelongsWhoseFolderIsGone) {
