@@ -468,17 +468,15 @@ Status ExportedDistributedDesignFile::checkAccess(Document& design) {
     std::erase_if(closed, [&](const Document* component) { return !exported.isClosed(*component); });
     if (closed.empty())
         return {};
-    // The way to a body names all components that contain it. A component that the user may open can also be
-    // in one that he has hidden.
-    std::set<QByteArray> shown;
+    // A component that the user may open can also be in one that he has hidden.
+    std::set<const Document*> shown;
     for (const PlacedBody& body : visibleBodies(design.activeAsset())) {
-        for (const QByteArray& id : QByteArray::fromStdString(body.way).split('/'))
-            shown.insert(id);
+        for (const Comp::Component* const component : body.components)
+            shown.insert(component->asset()->document());
     }
     IString reasons;
     for (const Document* const each : closed) {
-        const auto* const component = Comp::rootComponentOf(each->activeAsset());
-        if (component && shown.contains(QByteArray::fromStdString(component->persistentIdentifier())))
+        if (shown.contains(each))
             reasons += L" " + DesignStates::get()->shownName(*each) + L": " +
                        DesignStates::get()->of(*each).reason();
     }

@@ -133,7 +133,7 @@ Curves project(const std::vector<PlacedBody>& bodies, const BBox& box, const DrG
     const DrGeMatrix3d wholeToPixels = DrGeMatrix3d::scaling(pixelsPerCentimetre) * toSheet;
     DepthMap depths(box.transformedBy(wholeToPixels));
     std::vector<std::pair<DrGePoint3d, DrGePoint3d>> lines;
-    for (const auto& [name, mesh, place, body, way, color] : bodies) {
+    for (const auto& [name, mesh, place, body, way, color, components] : bodies) {
         const DrGeMatrix3d toPixels = wholeToPixels * place;
         std::vector<DrGePoint3d> points;
         for (const auto& [x, y, z] : mesh->points)
@@ -435,7 +435,7 @@ std::vector<View> drawViews(const Document& design) {
     std::vector<PlacedBody> bodies = allBodies(design.activeAsset());
     std::erase_if(bodies, [](const PlacedBody& body) { return !body.mesh; });
     BBox box;
-    for (const auto& [name, mesh, place, body, way, color] : bodies) {
+    for (const auto& [name, mesh, place, body, way, color, components] : bodies) {
         for (const auto& [x, y, z] : mesh->points)
             box.add(place * DrGePoint3d{x, y, z});
     }
@@ -517,7 +517,7 @@ void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Docum
     TakenObjects<Geometry::Body> taken(derived, "derivedFrom", linkName, parts, withDeleted);
     std::map<const Entity*, std::pair<IString, DrGeMatrix3d>> places;
     for (std::size_t i = 0; i < bodies.size(); ++i) {
-        const auto& [bodyName, mesh, place, body, way, color] = bodies[i];
+        const auto& [bodyName, mesh, place, body, way, color, components] = bodies[i];
         const std::map<const char*, Property> look{{"color", body->property("color")},
                                                    {"appearance", body->property("appearance")}};
         for (Geometry::Body* const copy : taken.of(parts[i], mesh != nullptr)) {

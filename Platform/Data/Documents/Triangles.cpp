@@ -44,7 +44,7 @@ struct BodyCollector {
             const auto* const body = query<Geometry::Body>(object);
             const auto mesh = body && isVisible ? body->mesh() : nullptr;
             if (mesh || (body && withHidden))
-                bodies.push_back({body->name(), mesh, place, body, own, colorOf(*body)});
+                bodies.push_back({body->name(), mesh, place, body, own, colorOf(*body), above});
         }
         above.pop_back();
     }

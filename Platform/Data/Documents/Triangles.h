@@ -72,6 +72,8 @@ struct PlacedBody {
     HString way;
     /// The body's own colour, if it has one.
     std::optional<Color> color = {};
+    /// The components that contain it, from the outermost. They may have been deleted, too.
+    std::vector<const Comp::Component*> components = {};
 
     /// The place from which to measure its points in the design: near that point which is nearest to the
     /// origin of the mesh, since the mesh has it most exactly.

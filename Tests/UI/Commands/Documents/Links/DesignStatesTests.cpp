@@ -627,12 +627,20 @@ TEST_F(AssemblyWithComponent, CanBeHiddenFromAnExportThatShowsItsPartsElsewhere)
     Document* const nut = design("Nut " + pinName);
     Document* const shelf = design("Shelf " + pinName, {nut});
     EXPECT_TRUE(service.moveItem(ToHString(shelf->lineageId()), folder.id).isOk());
-    const Document* const outer = design("Outer " + pinName, {shelf, nut});
+    Document* const outer = design("Outer " + pinName, {shelf, nut});
     colleague("role none");
     const HString exporting = "KuCommands.ExportCmd " + std::to_string(outer->sessionWideID()) + " \"" +
                               (Tests::newFolder() / "Outer.stl").string() + '"';
     EXPECT_THAT(ToHString(attempt(exporting).message), HasSubstr("You are not a member of its project"));
     componentOf(outer)->isVisible(false);
+    run(exporting);
+
+    // A copy has the same ids as its original.
+    const HString copy = '"' + (Tests::newFolder() / "Copy.v3d").string() + '"';
+    activate(shelf);
+    run("Document.SaveAs " + copy);
+    activate(outer);
+    run("Commands.Start VeltraImportCommand path string::" + copy);
     run(exporting);
 }
 
