@@ -5,6 +5,7 @@
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -102,17 +103,22 @@ ConfigExport configExportOf(Ks::Document* document, const CommandContext& contex
     return options;
 }
 
-/// Refuses a file for other programs that would lack components without a word.
-Ks::Status checkComponents(Ks::Document& document) {
+/// Refuses a file for other programs that would lack components without a word. It lacks hidden ones anyway.
+Ks::Status checkComponents(const Ks::Document& document) {
     std::set<Ks::IString> missing;
-    std::vector<Ks::Document*> designs = Ks::Utility::getTopologicallySortedChildren(&document, false);
-    designs.push_back(&document);
-    for (const Ks::Document* const design : designs) {
-        for (const auto& [name, link] : design->linkMgr()->allLinkInfos()) {
-            if (link->linkType() == Ks::LinkInfo::reference && !link->toDocument())
+    std::set<const Ks::Comp::Component*> seen;
+    const std::function<void(const Ks::Comp::Component*)> check = [&](const Ks::Comp::Component* component) {
+        if (!component || !seen.insert(component).second)
+            return;
+        for (const auto* const instance : component->instances()) {
+            const auto link = instance->isVisible() ? instance->linkInfo() : nullptr;
+            if (link && !instance->targetComponent())
                 missing.insert(Ks::DesignStates::get()->shownName(*link));
+            else if (instance->isVisible())
+                check(instance->targetComponent());
         }
-    }
+    };
+    check(Ks::Comp::rootComponentOf(document.activeAsset()));
     if (missing.empty())
         return {};
     return Ks::StatusCode::makeError(

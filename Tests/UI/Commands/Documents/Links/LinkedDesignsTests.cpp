@@ -1889,6 +1889,9 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
         L"Commands.Start ExportCommand path string::" + ToIString(file));
     EXPECT_THAT(ToHString(exported.message), HasSubstr("these components can't be shown now: Bolt"));
     EXPECT_FALSE(exists(file));
+    root(document)->instances().at(0)->isVisible(false);
+    run("Commands.Start ExportCommand path string::" + file.string());
+    root(document)->instances().at(0)->isVisible(true);
 
     ASSERT_TRUE(service.trashItem(part, false).isOk());
     newDesign(L"Other");
