@@ -40,6 +40,8 @@
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
+#include <QtCore/QScopeGuard>
+
 namespace Ku::Commands {
 
 using Args = CyclonNewItemCmdDef;
@@ -397,7 +399,12 @@ bool CyclonSaveCmd::saveToProject(Ks::Document* document, Ks::Status& status) {
     }
     if (!takeLabel(document, status))
         return false;
-    Ks::DocumentSaveAsMgr::get()->setCurrentCmdCopyDrawings(isSet(context, Args::copyDrawings()));
+    // The user's choice is for this command only. It also runs inside another one that saves a new item.
+    auto* const drawings = Ks::DocumentSaveAsMgr::get();
+    const auto restore = qScopeGuard([drawings, former = drawings->currentCmdCopyDrawings()] {
+        drawings->setCurrentCmdCopyDrawings(former);
+    });
+    drawings->setCurrentCmdCopyDrawings(isSet(context, Args::copyDrawings()));
     if (isSaveAs() || isSet(context, Args::copyDrawings()))
         logOriginalVersion(document);
 

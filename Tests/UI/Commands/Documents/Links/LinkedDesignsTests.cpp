@@ -36,6 +36,7 @@
 #include "UI/Client/Web/IJavaScriptHandler.h"
 #include "UI/Client/Web/JavaScriptObject.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
+#include "UI/Commands/Dashboard/DashboardUtils.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Documents/Save/SaveRefusals.h"
 
@@ -1587,6 +1588,19 @@ TEST_F(LinkedDesignsTest, SaveAsBringsAllDrawingsThatItsDialogHasCounted) {
     DocumentEventSource::get()->unsubscribe(&colleague);
     Tests::waitUntil([&] { return !DocumentSaveAsMgr::get()->isDocCopyDrawingActive(shown()->path()); });
     EXPECT_THAT(names(home), testing::IsSupersetOf({"Shelf 1", "Shelf 2"}));
+}
+
+TEST_F(LinkedDesignsTest, TheDataPanelCopiesNoDrawingsAfterASaveAsWithDrawings) {
+    Document* const block = design("Block");
+    drawingOf(block, "Block 1");
+    activate(block);
+    saveAs(L"Shelf");
+    Tests::waitUntil([&] { return !DocumentSaveAsMgr::get()->isDocCopyDrawingActive(shown()->path()); });
+    activate(open(item("Block", home).id));
+    EXPECT_TRUE(Ku::Commands::DashboardUtils::SaveCurrentDocumentAs("Panel", "", home));
+    waitForUploads();
+    Tests::waitUntil([&] { return !DocumentSaveAsMgr::get()->isDocCopyDrawingActive(shown()->path()); });
+    EXPECT_THAT(names(home), testing::UnorderedElementsAre("Block", "Block 1", "Shelf", "Shelf 1", "Panel"));
 }
 
 TEST_F(LinkedDesignsTest, ADrawingThatSaveAsCopiesShowsOneOfTheNewConfigurations) {
