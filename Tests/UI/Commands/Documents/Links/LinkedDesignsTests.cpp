@@ -1513,7 +1513,7 @@ TEST_F(LinkedDesignsTest, SaveAsBringsTheDrawingsOfWhatItCopies) {
         Document* const newest = open(id);
         addBody(newest, L"Mast", 12);
         activate(newest);
-        run("Store.Answers slow 1000 upload");
+        run("Store.Answers slow 5000 upload");
         run("Dashboard.SaveCmd Saved");
         copyAs("Late " + kind);
 
