@@ -756,10 +756,10 @@ TEST_F(AssetShells, ignore_keys_while_the_window_still_shows_a_closed_design) {
     EXPECT_EQ(shown(), second);
     pressClose();
     EXPECT_EQ(shown(), second);
-    constexpr int untilDrawn = 200;
-    QTest::qWait(untilDrawn);
-    pressClose();
-    EXPECT_EQ(shown(), first);
+    Tests::waitUntil([&] {
+        pressClose();
+        return shown() == first;
+    });
 }
 
 TEST_F(AssetShells, announce_no_design_that_a_handler_closes_as_it_comes) {
