@@ -208,10 +208,13 @@ int DialogScript::run(QDialog& dialog) {
     dialog.show();
     while (!closed() && !steps_.empty()) {
         const Step step = steps_.front();
+        const std::size_t count = steps_.size();
         bool done = false;
+        // While this step waits for its widget, another dialog can open and use it.
+        const auto isUsed = [&] { return done || steps_.size() < count; };
         Ks::waitFor(
             [&] {
-                if (closed() || done)
+                if (closed() || isUsed())
                     return true;
                 // Removed first, since the click may open another dialog, which continues with the next
                 // steps.
@@ -222,7 +225,7 @@ int DialogScript::run(QDialog& dialog) {
                 return done;
             },
             patience);
-        if (!done && !closed()) {
+        if (!isUsed() && !closed()) {
             // The remaining steps were not meant for this state of the dialog.
             steps_.clear();
             mistake = mistakeIn(*alive, step.widget);

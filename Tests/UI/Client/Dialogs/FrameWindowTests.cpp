@@ -130,6 +130,24 @@ TEST(FrameWindow, APageAboveAnotherDialogTakesTheInput) {
     Ku::ScriptedAnswers::get()->automated(true);
 }
 
+TEST(FrameWindow, ADialogThatOpensMeanwhileUsesTheStepsOfAScript) {
+    auto* const script = Ku::DialogScript::get();
+    for (const bool hasOtherSteps : {true, false}) {
+        QDialog first, second;
+        for (QDialog* const dialog : {&first, &second}) {
+            auto* const button = new QPushButton(dialog);
+            button->setObjectName(dialog == &first ? "firstButton" : "secondButton");
+            QObject::connect(button, &QPushButton::clicked, dialog, &QDialog::accept);
+        }
+        script->add(L"secondButton", L"click");
+        if (hasOtherSteps)
+            script->add(L"firstButton", L"click");
+        QTimer::singleShot(50, &first, [&] { EXPECT_EQ(script->run(second), QDialog::Accepted); });
+        EXPECT_EQ(script->run(first), hasOtherSteps ? QDialog::Accepted : QDialog::Rejected);
+        EXPECT_TRUE(script->waiting().empty());
+    }
+}
+
 TEST(FrameWindow, TheWheelScrollsADialogInsteadOfChangingItsFields) {
     QDialog dialog;
     auto* const column = new QVBoxLayout(&dialog);
