@@ -80,9 +80,10 @@ bool addReferences(const Item& item, std::map<HString, Item>& all) {
 
 // ---- what the user has decided
 
-/// The file with the last decision about each link, and with the people whom the user has removed from teams
-/// and projects. It isn't in the folder of the service. So it stays when a backup is put back, in which links
-/// can be active that the user has switched off since, and people can have access whom he has removed.
+/// The file with the last decision about each link, and with the roles that the user has given people in
+/// teams and projects. It isn't in the folder of the service. So it stays when a backup is put back, in which
+/// links can be active that the user has switched off since, and people can have access that he has taken
+/// away.
 fs::path decisionsFile() {
     return PathInfo::userDataDirectoryLocal() / "links.json";
 }
@@ -205,14 +206,18 @@ void applyDecisions() {
                   "changed need a new one. Check them with Share File Link.")});
 }
 
-constexpr const char* removedMembers = "removed members";
+/// The roles that the user has given others last, by place and person. Earlier versions have stored only who
+/// was removed, as `true`, which reads as no role.
+constexpr const char* memberRoles = "removed members";
 
-/// Returns the removed people who are members again, each with the place, and forgets that they were removed.
-IString takeReturnedMembers() {
+/// Returns the people who have a higher role than the user has given them last, each with the place, and
+/// forgets what he had decided about them.
+IString takeRaisedMembers() {
     IString names;
-    for (const JSONRef& place : readJSONFile(decisionsFile())[removedMembers].children()) {
+    for (const JSONRef& place : readJSONFile(decisionsFile())[memberRoles].children()) {
         for (const Member& member : service().members(place.name())) {
-            if (!place.exists(member.userId) || member.role == Role::none || member.status != "ACTIVE")
+            if (!place.exists(member.userId) || int(member.role) <= place[member.userId].asInt() ||
+                member.status != "ACTIVE")
                 continue;
             const auto project = service().project(place.name());
             const HString name =
@@ -220,25 +225,26 @@ IString takeReturnedMembers() {
                 (project ? project->name : service().hub(place.name()).value_or(Hub()).name) + ")";
             names += (names.empty() ? L"" : L", ") + Strings::sanitizeName(ToIString(name));
             changeDecisions([&](const JSONRef& decisions) {
-                decisions[removedMembers][place.name()].remove(member.userId);
+                decisions[memberRoles][place.name()].remove(member.userId);
             });
         }
     }
     return names;
 }
 
-void tellOfReturnedMembers() {
-    const IString names = takeReturnedMembers();
+void tellOfRaisedMembers() {
+    const IString names = takeRaisedMembers();
     if (names.empty())
         return;
     CloudService::tellOfCopies(
         {.type = NotificationInfo::warning,
          .presentation = NotificationInfo::stickyToast,
          .id = L"ReturnedMembers",
-         .heading = text("MembersReturnedTitle", "Removed members have access again"),
-         .message = text("MembersReturned", "A backup has brought back people whom you had removed since:") +
-                    L" " + names + L". " +
-                    text("MembersReturnedAdvice", "Remove them again in the list of members.")});
+         .heading = text("MembersReturnedTitle", "Members have earlier permissions again"),
+         .message =
+             text("MembersReturned", "A backup has brought back permissions that you had taken away since:") +
+             L" " + names + L". " +
+             text("MembersReturnedAdvice", "Take them away again in the list of members.")});
 }
 
 class Decisions : LocalServiceEventSite {
@@ -254,10 +260,14 @@ private:
         if (event.kind != LocalServiceEvent::member)
             return;
         if (event.action != LocalServiceEvent::removed)
-            takeReturnedMembers();
-        else if (event.userId == service().currentUserId() && event.id != event.userId)
-            changeDecisions(
-                [&](const JSONRef& decisions) { decisions[removedMembers][event.placeId][event.id] = true; });
+            takeRaisedMembers();
+        if (event.userId != service().currentUserId() || event.id == event.userId)
+            return;
+        const auto members = service().members(event.placeId);
+        const auto member = std::ranges::find(members, event.id, &Member::userId);
+        const Role role = member == members.end() ? Role::none : member->role;
+        changeDecisions(
+            [&](const JSONRef& decisions) { decisions[memberRoles][event.placeId][event.id] = int(role); });
     }
 };
 
@@ -607,7 +617,7 @@ void start(httplib::Server& service) {
     service.Get(path, manage).Post(path, manage).Patch(path, manage).Delete(path, manage);
     applyDecisions();
     Site::get().resume();
-    tellOfReturnedMembers();
+    tellOfRaisedMembers();
 }
 
 void stop() {

@@ -300,7 +300,7 @@ TEST_F(Sharing, ABackupOpensNoLinkThatItsOwnerHasClosed) {
     namespace fs = std::filesystem;
     const fs::path data = PathInfo::userDataDirectory() / "service", backup = Tests::newFolder() / "service";
     const HString project = ownProject().id;
-    for (const HString name : {"Ann", "Bob"}) {
+    for (const HString name : {"Ann", "Bob", "Cleo"}) {
         ASSERT_TRUE(service.saveUser({name, name, {}, name + "@varn.local"}).isOk());
         ASSERT_TRUE(service.setMember(project, {name, Store::Role::editor}).isOk());
     }
@@ -323,7 +323,8 @@ TEST_F(Sharing, ABackupOpensNoLinkThatItsOwnerHasClosed) {
     ask("updatePublicLink", lid, R"({"password": "sesame"})");
     for (const HString name : {"Ann", "Bob"})
         ASSERT_TRUE(service.removeMember(project, name).isOk());
-    ASSERT_TRUE(service.setMember(project, {"Bob", Store::Role::reader}).isOk());
+    ASSERT_TRUE(service.setMember(project, {"Bob", Store::Role::editor}).isOk());
+    ASSERT_TRUE(service.setMember(project, {"Cleo", Store::Role::viewer}).isOk());
     EXPECT_EQ(visit(url).getCode(), 404);
     for (const char* time : {"first", "second"}) {
         SCOPED_TRACE(time);
@@ -345,7 +346,8 @@ TEST_F(Sharing, ABackupOpensNoLinkThatItsOwnerHasClosed) {
     Tests::waitUntil([&] { return !told(L"RevivedLinks").empty() && !told(L"ReturnedMembers").empty(); });
     EXPECT_THAT(told(L"RevivedLinks"),
                 testing::AllOf(HasSubstr("Bracket"), HasSubstr("Lid"), Not(HasSubstr("Frame"))));
-    EXPECT_THAT(told(L"ReturnedMembers"), testing::AllOf(HasSubstr("Ann ("), Not(HasSubstr("Bob"))));
+    EXPECT_THAT(told(L"ReturnedMembers"),
+                testing::AllOf(HasSubstr("Ann ("), HasSubstr("Cleo ("), Not(HasSubstr("Bob"))));
 }
 
 TEST_F(Sharing, ALinkStaysWithADesignThatAColleagueConverts) {
