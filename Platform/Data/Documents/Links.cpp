@@ -421,7 +421,11 @@ static IString fileToOpen(const std::shared_ptr<LinkInfo>& link, OpenDocuments& 
         Status gap;  // not needed, since a link without a document gets the status `missing`
         link->resolveToDocument(EarlierVersions::openPinned(*link, gap));
     } else if (looksMissing || !(open.leadTo(*link) || LinkResolverMgr::get()->fullPath(link, path))) {
-        link->status(LinkInfo::missing);
+        // A new drawing has taken its views straight from the project, so this computer may have no file of
+        // the design.
+        const bool needsNoFile = link->keepsGeometry() && link->status() == LinkInfo::resolved;
+        if (looksMissing || !needsNoFile)
+            link->status(LinkInfo::missing);
     }
     return link->toDocument() ? IString() : path;
 }

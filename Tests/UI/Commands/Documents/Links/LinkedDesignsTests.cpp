@@ -1112,6 +1112,24 @@ TEST_F(LinkedDesignsTest, AChangedPartInTheTrashIsReportedAndHoldsUpNoUpdate) {
     EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Rack >> Pin]\t\tIt is in the trash."));
 }
 
+TEST_F(LinkedDesignsTest, ADrawingOfAConfigurationLacksNothingAfterUndo) {
+    Document* const rack = newDesign(L"Rack");
+    addBody(rack, L"Block", 1);
+    configure(rack);
+    save(rack, "Rack");
+    Document* const drawing = drawingOf(rack, "Sheet");
+    addBody(rack, L"Rod", 2);
+    save(rack);
+    activate(drawing);
+    run("Commands.Start XRefsBUComputeCmd");
+    for (const char* const step : {"Undo", "Redo"}) {
+        SCOPED_TRACE(step);
+        run("Commands.Start " + HString(step) + "Command");
+        EXPECT_FALSE(notice(L"missingReferences"));
+        EXPECT_TRUE(MissingXRefUtil::missingLinks(*drawing).empty());
+    }
+}
+
 TEST_F(LinkedDesignsTest, ACopyOfAConfigurationIsProposedBesideItsDesign) {
     Document* const rack = newDesign(L"Rack");
     addBody(rack, L"Block", 1);
