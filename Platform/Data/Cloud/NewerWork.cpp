@@ -86,7 +86,10 @@ private:
         const DesignState state = DesignStates::get()->of(source);
         const IString holder = way_.back();
         way_.push_back(DesignStates::get()->shownName(*link));
-        const auto overtaken = DesignStates::get()->overtakenVersions(*link, isForAll_);
+        auto overtaken = DesignStates::get()->overtakenVersions(*link, isForAll_);
+        // A missing source is reported once, and not for each of its parts that have newer versions.
+        if (state.isMissing() && !overtaken.empty())
+            overtaken = {source};
         bool canBeUpdated = false;
         for (const HString& version : overtaken) {
             const DesignState lacking =

@@ -1112,6 +1112,15 @@ TEST_F(LinkedDesignsTest, AChangedPartInTheTrashIsReportedAndHoldsUpNoUpdate) {
     EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Rack >> Pin]\t\tIt is in the trash."));
 }
 
+TEST_F(LinkedDesignsTest, AReportNamesAMissingSourceAndNotItsChangedParts) {
+    Document* const drawing = drawingOf(design("Rack", {design("Pin")}), "Sheet");
+    run("Store.Colleague save Pin");
+    run("Store.Colleague trash Rack");
+    activate(drawing);
+    EXPECT_THAT(run("Document.DumpOODReferences"),
+                AllOf(HasSubstr("Rack]\t\tIt is in the trash."), Not(HasSubstr("Pin"))));
+}
+
 TEST_F(LinkedDesignsTest, ADrawingOfAConfigurationLacksNothingAfterUndo) {
     Document* const rack = newDesign(L"Rack");
     addBody(rack, L"Block", 1);
