@@ -52,22 +52,30 @@ bool isModifiable(const CommandContext& context) {
     return context.isModelingAsset();
 }
 
-/// The path of the design. A design in a project is downloaded first.
+/// The path of the design. A design in a project is downloaded first. Scripts and links can also name its
+/// newest version, which means the same, since a new component follows that.
 Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
     if (!Ks::LinkUtility::isLineageURIOrVersionURI(pathOrUrn))
         return pathOrUrn;
     CloudFileStore* const store = CloudFileStore::get();
-    const Ks::HString urn = Ks::ToHString(pathOrUrn);
+    const Ks::HString urn = Ks::ToHString(pathOrUrn), lineage = Ks::Store::lineageOf(urn);
     const auto refuse = [&status](const Ks::IString& why) {
         status.addError(text("InsertDownload", "The design can't be downloaded now.") + L" " + why);
         return Ks::IString();
     };
     // A copy of a deleted design may still be on this computer, but other users couldn't load the component.
-    const auto state = Ks::DesignStates::get()->ask(Ks::Store::lineageOf(urn));
+    const auto state = Ks::DesignStates::get()->ask(lineage);
     if (state.isInTrash() && !store->isOffline())
         return refuse(state.reason());
-    if (!Ks::LinkUtility::isVersionURI(urn))
-        Ks::CloudService::awaitNewerWork(urn, status);
+    Ks::CloudService::awaitNewerWork(lineage, status);
+    if (status.isOk() && Ks::LinkUtility::isVersionURI(urn)) {
+        const auto last = Ks::CloudService::awaitLastSave(lineage, status);
+        // If the project doesn't have the design any more, the download says why.
+        if (status.isOk() && !last.versionUrn.empty() && (!last.isInProject() || last.versionUrn != urn))
+            status.addError(text("InsertEarlier",
+                                 "This isn't the newest version of the design. Insert the design itself, "
+                                 "then use Choose Version to show an earlier one."));
+    }
     if (status.isError())
         return {};
     std::filesystem::path path;
@@ -77,8 +85,7 @@ Ks::IString localPath(const Ks::IString& pathOrUrn, Ks::Status& status) {
         Ks::LongWork::run(text("InsertDownloading", "Downloading the design"), [&](Ks::Progress&) {
             auto downloaded = CloudFileStore::cloudError;
             try {
-                path = Ks::LinkUtility::isVersionURI(urn) ? store->downloadVersion(urn, downloaded)
-                                                          : store->downloadLatest(urn, downloaded);
+                path = store->downloadLatest(lineage, downloaded);
             } catch (const std::runtime_error&) {
                 path.clear();
             }
@@ -223,9 +230,8 @@ Ks::Document* openComponent(const CommandContext& context, const Ks::IString& pa
         return nullptr;
     }
     if (!component || !shows(*component, *into, true)) {
-        if (const Ks::IString lost = component && !Ks::LinkUtility::isVersionURI(pathOrUrn)
-                                         ? Ks::CloudService::lostWork(Ks::ToHString(component->lineageId()))
-                                         : Ks::IString();
+        if (const Ks::IString lost =
+                component ? Ks::CloudService::lostWork(Ks::ToHString(component->lineageId())) : Ks::IString();
             !lost.empty())
             whyOlder.addError(lost);
         if (component && whyOlder.isError())

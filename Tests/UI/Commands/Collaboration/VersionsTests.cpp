@@ -699,6 +699,33 @@ TEST_F(Versions, AChosenVersionStaysAndTheNewestOneIsFollowed) {
     EXPECT_EQ(shownVersion(open(frame)), urn(7)) << "the user has chosen to keep what the assembly showed";
 }
 
+TEST_F(Versions, OnlyTheNewestVersionCanBeInsertedByItsId) {
+    Document* const assembly = design("Frame", {design("Pin")});
+    const HString missing = Store::versionId(lineage + "0", 1);
+    for (const HString command : {"ReplaceComponentCommand", "VeltraImportCommand"}) {
+        SCOPED_TRACE(command);
+        const auto insert = [&](const HString& version) {
+            selectInserted();
+            return ToHString(attempt("Commands.Start " + command + " path string::" + version).message);
+        };
+        const auto before = root(assembly)->instances().size();
+        EXPECT_THAT(insert(urn(4)), testing::HasSubstr("use Choose Version"));
+        EXPECT_THAT(insert(missing), testing::HasSubstr("can't be downloaded"));
+        EXPECT_EQ(root(assembly)->instances().size(), before);
+        EXPECT_EQ(insert(urn(5)), "");
+        const auto link = root(assembly)->instances().back()->linkInfo();
+        EXPECT_EQ(link->toDocument(), bracket);
+        EXPECT_FALSE(EarlierVersions::isPinned(*link));
+    }
+    activate(bracket);
+    addBody(bracket, L"On its way", 2);
+    CloudService::CloudFileStore::get()->stopUploadThreads();
+    run("Dashboard.SaveCmd Saved");
+    newDesign(L"Stand");
+    EXPECT_NE(attempt("Commands.Start VeltraImportCommand path string::" + urn(5)).code, 0);
+    CloudService::CloudFileStore::get()->startUploadThreads();
+}
+
 TEST_F(Versions, EachVersionOfAnAssemblyShowsTheSameComponentsEverywhere) {
     Document* const assembly = design("Frame", {bracket});
     const HString frame = ToHString(assembly->lineageId()), first = ToHString(assembly->url());
