@@ -168,6 +168,10 @@ private:
     void run(bool imports);
     Found next(bool imports) const;
     void review();
+    /// Called when a save no longer waits for its components. `review` skips a design without changes of its
+    /// own that others have saved meanwhile, since its save isn't needed. That changes when the user saves
+    /// the changes to a component elsewhere, as only this save shows them. So the user is told now.
+    void reviewSavedAlong(const Entry& entry, const QueueItem& save) const;
     /// The number of the version that a save is based on; 0 for a new design.
     int baseOf(const QueueItem& save) const;
     /// Gives a waiting save the present name of its design, which another user may have renamed, and returns

@@ -111,6 +111,13 @@ void describeConversion(const IString& name, const IString& person, const JSONRe
     job["converted"]["by"] = person;
 }
 
+/// Notes the newer versions that an upload will replace as the latest one. The user then gets a notice.
+void describePassed(const IString& name, const PassedVersions& passed, const JSONRef& job) {
+    job["saveAsLatest"]["name"] = name;
+    job["saveAsLatest"]["version"] = passed.newest;
+    job["saveAsLatest"]["isOwn"] = passed.areOwn;
+}
+
 Status needless() {
     return StatusCode::makeError(L"The upload isn't needed.", "NEEDLESS");
 }
@@ -266,17 +273,22 @@ void UploadQueue::review() {
             news.emplace_back(entry->job, std::bind_front(describeConversion, name, person));
         } else if (const auto passed = passedVersions(entry->item, entry->lineage(), base);
                    passed.newest > 0) {
-            news.emplace_back(entry->job, [name, passed](const JSONRef& job) {
-                job["saveAsLatest"]["name"] = name;
-                job["saveAsLatest"]["version"] = passed.newest;
-                job["saveAsLatest"]["isOwn"] = passed.areOwn;
-            });
+            news.emplace_back(entry->job, std::bind_front(describePassed, name, passed));
         }
     }
     // The jobs are updated together at the end. During the slow checks, each update would cause a separate
     // notice.
     for (const auto& [job, describe] : news)
         job->update(describe);
+}
+
+void UploadQueue::reviewSavedAlong(const Entry& entry, const QueueItem& save) const {
+    // The user is told about a separate copy in another notice.
+    if (!save.arguments["savedOffline"].asBool() || save.arguments.exists("copyOf") || hasChanges(save) ||
+        entry.job->description().exists("saveAsLatest"))
+        return;
+    if (const auto passed = passedVersions(save, save.lineageUrn, baseOf(save)); passed.newest > 0)
+        entry.job->update(std::bind_front(describePassed, save.name, passed));
 }
 
 IString UploadQueue::followRename(Entry& entry) {
@@ -392,6 +404,8 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
     if (const HString original = arguments["copyOf"].asHString(); !original.empty())
         makeOwnDesign(version, original, copy.path());
     const Status awaited = awaitComponents(item);
+    if (awaited.isOk())
+        reviewSavedAlong(entry, item);
     const bool followsCopies = followSeparateCopies(version, linked.path());
 
     Store::Version created;

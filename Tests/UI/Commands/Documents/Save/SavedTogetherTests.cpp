@@ -32,6 +32,15 @@ void restart() {
     CloudService::CloudFileStore::get()->authenticate();
 }
 
+/// Whether the user was told before an upload, and not again after it, that it takes the place of what others
+/// have saved.
+bool isToldBeforeUpload() {
+    return std::ranges::any_of(JobManager::Manager::get()->jobs(),
+                               [](const auto& job) { return job->description().exists("saveAsLatest"); }) &&
+           std::ranges::none_of(NotificationStore::get()->getNotifications(),
+                                [](const auto& notice) { return notice.id.starts_with(L"saveAsLatest"); });
+}
+
 /// "Top" contains "Rig" and "Pin", and "Rig" contains "Pin". The user changes designs while uploads wait, and
 /// a colleague does something with one of them before they arrive.
 class SavedTogether : public Tests::DesignsInProject {
@@ -718,7 +727,7 @@ TEST_F(SavedTogether, AnAssemblyShowsTheSeparateCopyEvenIfOthersHaveSavedOrReser
     for (const HString& assembly : {rigId, topId})
         EXPECT_THAT(references(service.item(assembly)->tipVersionId()),
                     testing::Contains(item("Pin (2)", home).id));
-    EXPECT_TRUE(isToldOfOthers());
+    EXPECT_TRUE(isToldBeforeUpload());
 }
 
 TEST_F(SavedTogether, AnAssemblyThatWaitsShowsTheSeparateCopyOfAComponentToo) {
@@ -1403,6 +1412,7 @@ TEST_F(SavedElsewhere, AnAssemblyShowsTheRefusedChangesToItsComponentEvenIfOther
     run("Dashboard.ActivateProject \"" + other.name + "\"");
     Document* const rig = design("Rig", {pin});
     changeAndMove(pin, rig, "save Rig");
+    EXPECT_TRUE(isToldBeforeUpload());
     const Document* const part =
         root(open(item("Rig", home).id))->instances().front()->linkInfo()->toDocument();
     ASSERT_TRUE(part);
