@@ -366,23 +366,33 @@ static bool lacksOriginals(const QueueItem& import) {
     return false;
 }
 
-Status QueuedFiles::rescueImport(const QueueItem& import, const Status& reason) {
+Status QueuedFiles::rescueImport(const QueueItem& import, Status& reason) {
     if (!lacksOriginals(import))
-        return reason;
+        return {};
     const fs::path entry = import.uploadPath.parent_path(), folder = rescuedFolder();
     std::error_code error;
     fs::create_directories(folder, error);
     const fs::path kept =
         folder / Store::freeName(sourceOf(import).stem().string(),
                                  [&](const HString& name) { return fs::exists(folder / name, error); });
-    fs::rename(entry / "0", kept, error);
-    for (std::size_t i = 1; i < import.arguments["sources"].size() && !error; ++i)
-        fs::rename(entry / std::to_string(i), kept / std::to_string(i), error);
-    return StatusCode::makeError(reason.toString() + L" " +
-                                 text("ImportKept",
-                                      "Your own file has been removed or changed since you uploaded it. What "
-                                      "you uploaded is kept in") +
-                                 L" " + ToIString(folder));
+    // The entry leaves the queue in one step with all its files.
+    fs::rename(entry, kept, error);
+    const IString lost =
+        text("OriginalsMissing", "Your own file has been removed or changed since you uploaded it.");
+    if (error)
+        return StatusCode::makeError(
+            reason.toString() + L" " + lost + L" " +
+                text("ImportNotKept", "What you uploaded can't be moved to a folder for you:") + L" " +
+                FileUtil::failure(folder, error.value()).toString(),
+            "FILE");
+    fs::remove(kept / recordName, error);
+    for (const fs::path& file : folderEntries(kept / "0"))
+        fs::rename(file, kept / file.filename(), error);
+    fs::remove(kept / "0", error);
+    reason =
+        StatusCode::makeError(reason.toString() + L" " + lost + L" " +
+                              text("ImportKept", "What you uploaded is kept in") + L" " + ToIString(folder));
+    return {};
 }
 
 std::vector<Store::Reference> QueuedFiles::references(const QueueItem& save) {

@@ -33,8 +33,9 @@ bool isIntact(const QueueItem& item);
 Status mend(const QueueItem& item);
 
 /// Called before a failed import is removed. If the user no longer has his files, their copies are moved to a
-/// folder for him, which the returned error names after the reason for the failure.
-Status rescueImport(const QueueItem& import, const Status& reason);
+/// folder for him, which is added to `reason`. Returns an error if that fails. Then the entry is still in the
+/// queue with all its files.
+Status rescueImport(const QueueItem& import, Status& reason);
 void remove(const QueueItem& item);
 
 /// The designs that a saved design contains, shows or is derived from.

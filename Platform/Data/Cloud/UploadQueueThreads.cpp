@@ -623,7 +623,11 @@ void UploadQueue::giveUp(const QueueItem& item, const Status& reason) {
         // Otherwise `cancel` would refuse an upload that was handed over.
         enter(entry, State::running);
     }
-    const Status status = isImport(item) ? QueuedFiles::rescueImport(item, reason) : reason;
+    Status status = reason;
+    if (isImport(item)) {
+        if (const Status kept = QueuedFiles::rescueImport(item, status); kept.isError())
+            return keepInQueue(item, kept, State::waiting);
+    }
     appLog(LogType::warning, L"The upload of \"" + item.name + L"\" failed: " + status.toString());
     entry->job->update([&](const JSONRef& job) {
         job["status"] = "failed";

@@ -849,9 +849,15 @@ TEST_F(Upload, KeepsFilesThatWereRefusedIfTheUserHasNoOthers) {
     for (const char* name : {"gone.txt", "Rod.sldprt", "Press.sldasm"})
         remove(local / name);
     ASSERT_TRUE(service.archiveProject(ownProject().id, true).isOk());
-    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
-    waitForUploads();
     const Path kept = PathInfo::userDataDirectory() / "Rescued";
+    std::ofstream(kept) << "no folder";
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    for (const char* name : {"gone.txt", "Press.sldasm"}) {
+        Tests::waitUntil([&] { return job(name).exists("workerLog"); });
+        EXPECT_EQ(job(name)["status"].asHString(), "waiting");
+    }
+    remove(kept);
+    waitForUploads();
     EXPECT_FALSE(exists(kept / "same"));
     EXPECT_EQ(FileUtil::readTextFile(kept / "changed/changed.txt"), "2");
     EXPECT_EQ(FileUtil::readTextFile(kept / "gone/gone.txt"), "3");
