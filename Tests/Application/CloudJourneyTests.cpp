@@ -131,6 +131,22 @@ TEST_F(CloudJourney, a_script_is_told_what_others_have_done_before_its_offline_s
     EXPECT_THAT(errorsAfter("Nut", "trash"), HasSubstr("Nut: This design was deleted from its project"));
 }
 
+TEST_F(CloudJourney, a_script_is_told_of_no_missing_save_if_a_later_one_contains_it) {
+    const QString pin =
+        lineage(run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin", "Store.Tree"}), "Pin");
+    const QString rig = lineage(run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Rig",
+                                     "Commands.Start VeltraImportCommand DashboardImportFile string::" + pin,
+                                     "Dashboard.SaveCmd Second", "Store.Tree"}),
+                                "Rig");
+    // The first save of Rig has only a change to its component, so it isn't needed after the colleague's.
+    run({"Dashboard.OpenAttachmentCmd " + pin, "KuCommands.WorkOffline 1", "AssetMgt.MarkDirty",
+         "Dashboard.OpenAttachmentCmd " + rig, "Dashboard.SaveCmd Third", "AssetMgt.MarkDirty",
+         "Dashboard.SaveCmd Fourth", "Store.Colleague save Rig"});
+    const auto errors = Tests::execute({"KuCommands.WorkOffline 0"}, data).errors;
+    EXPECT_THAT(errors, HasSubstr("that you changed while offline: Rig"));
+    EXPECT_THAT(errors, testing::Not(HasSubstr("not in its history")));
+}
+
 TEST_F(CloudJourney, an_upload_that_is_not_allowed_any_more_is_saved_elsewhere) {
     const QString tree = run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Start",
                               "Test.Dialog ExpandButton click", "Test.Dialog projectTree Workshop",

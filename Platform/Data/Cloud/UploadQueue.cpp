@@ -445,11 +445,17 @@ void UploadQueue::left(const Entry& entry, bool isListed, const IString& reason)
 void UploadQueue::drop(const Found& entry, const Status& refusal) {
     const int base = baseOf(entry->item);
     const IString reason = UploadNews::whyLeftOut(entry->item, refusal);
+    // Nothing is lost if a later save contains this one. The user is told about that one if it is left out
+    // too.
+    const bool isContained = std::ranges::any_of(items(entry->lineage()), [&](const QueueItem& later) {
+        return later.arguments["contains"].exists(entry->id()) &&
+               (later.arguments["recent"].asBool() || hasChanges(later));
+    });
     // The user expects versions only of the design that he has saved himself, and where he has given a name,
     // not of designs around the changed component.
     if (const HString name = entry->item.arguments["milestoneName"].asHString(); !name.empty())
         VersionPluginsService::reportOvertaken(entry->lineage(), name);
-    else if (entry->item.arguments["recent"].asBool())
+    else if (entry->item.arguments["recent"].asBool() && !isContained)
         UploadNews::leftOut(entry->item, refusal);
     replaceByBase(entry->item, base);
     Found present;
