@@ -128,8 +128,9 @@ std::vector<std::shared_ptr<File>> madeFiles(const Folder& folder, const HString
 }
 
 /// Returns the file's name, with its extension if another file in the folder has the same name, or if the
-/// file is in the trash, where others may have it. A file that the recording has made may get another name in
-/// a replay, so recorded lines also count it.
+/// file is in the trash, where others may have it. Recorded lines name only designs without extension, since
+/// the folder may have a design of the same name in a replay. A file that the recording has made may get
+/// another name there, so they also count it.
 HString nameOf(const File& file, Folder& folder, bool isRecorded) {
     if (isRecorded) {
         const auto own = madeFiles(folder, fullName(file), file.record()->trashed);
@@ -139,17 +140,44 @@ HString nameOf(const File& file, Folder& folder, bool isRecorded) {
                    std::to_string(found == own.end() ? 0 : found - own.begin() + 1);
     }
     const auto files = folder.files();
-    const bool isShared = file.record()->trashed || std::ranges::any_of(files, [&](const auto& other) {
-                              return other->name() == file.name() && other->id() != file.id();
-                          });
+    const auto hasItsName = [&](const auto& other) {
+        return other->id() != file.id() && (other->name() == file.name() || fullName(*other) == file.name());
+    };
+    const bool isShared = file.record()->trashed || (isRecorded && file.extension() != "v3d") ||
+                          std::ranges::any_of(files, hasItsName);
     return escaped(isShared ? fullName(file) : file.name());
 }
 
-std::shared_ptr<File> fileNamed(const Collection<File>& files, const HString& name) {
-    const auto file = named(files, name);
-    const auto isNamed = [&](const auto& each) { return fullName(*each) == name; };
-    const auto found = file ? files.end() : std::ranges::find_if(files, isNamed);
-    return found == files.end() ? file : *found;
+/// Returns the file with this full name, or else the design of this name.
+template <class Files>
+std::shared_ptr<File> fileNamed(const Files& files, const HString& name) {
+    for (const HString& wanted : {name, name + ".v3d"})
+        for (const auto& file : files)
+            if (fullName(*file) == wanted)
+                return file;
+    return nullptr;
+}
+
+/// Does the same. If there is neither, returns the only file that has this name before its extension. If
+/// there are several, `status` gets an error that names them.
+std::shared_ptr<File> onlyFileNamed(const std::vector<std::shared_ptr<File>>& files, const HString& name,
+                                    Status& status) {
+    if (const auto file = fileNamed(files, name))
+        return file;
+    std::map<HString, std::shared_ptr<File>> found;
+    for (const auto& file : files)
+        if (file->name() == name)
+            found.emplace(fullName(*file), file);
+    if (found.size() < 2)
+        return found.empty() ? nullptr : found.begin()->second;
+    IString names;
+    for (const auto& [fullName, file] : found)
+        names += L"\n" + Strings::quote(ToIString(fullName));
+    status.addError(StringTable::getLocalizedString("Platform", "SeveralAtPath",
+                                                    "Several files have this name. Add the extension:") +
+                        names,
+                    "PATH");
+    return nullptr;
 }
 
 /// Also finds a file whose upload has just begun, as scripts name it in their next line.
@@ -158,27 +186,29 @@ std::shared_ptr<File> awaitFile(Folder& folder, const HString& name, Made made, 
     const auto hasArrived = [&] {
         return !store->isUploading() || store->queuedFilesInto(folder.id()).empty();
     };
+    std::vector<std::shared_ptr<File>> files;
     const auto find = [&](bool byName) {
         const auto own = made ? madeFiles(folder, name, false) : std::vector<std::shared_ptr<File>>();
         if (made > 0u && made <= own.size())
             return own[*made - 1];
-        const auto isMeant = [&](const auto& file) {
-            return file && (made != 0u || !std::ranges::count(own, file->id(), &File::id));
-        };
         // New files that wait for their upload come first, since one may replace a stored file of the same
         // name.
-        if (const auto waiting = fileNamed(folder.waitingFiles(), name); isMeant(waiting))
-            return waiting;
-        const auto stored = byName ? fileNamed(folder.files(), name) : nullptr;
-        return isMeant(stored) ? stored : nullptr;
+        files.clear();
+        for (const auto& some : {folder.waitingFiles(), byName ? folder.files() : Collection<File>()})
+            std::ranges::copy_if(some, std::back_inserter(files), [&](const auto& file) {
+                return made != 0u || !std::ranges::count(own, file->id(), &File::id);
+            });
+        return fileNamed(files, name);
     };
+    // Another file of this name isn't taken yet, since a design of this name may still be on its way.
     if (const auto file = find(!(made > 0u)))
         return file;
     if (!hasArrived()) {
         waitFor(hasArrived, 10'000, false);
         status += folder.awaitContent();
     }
-    return find(true);
+    const auto file = find(true);
+    return file ? file : onlyFileNamed(files, name, status);
 }
 
 std::vector<HString> namesOf(std::string_view path) {
@@ -189,7 +219,7 @@ std::vector<HString> namesOf(std::string_view path) {
 }
 
 /// Returns the id of the file or folder that was last deleted from this folder under the name.
-HString findDeleted(const Folder& folder, const HString& name, Object::Type type, Made made) {
+HString findDeleted(const Folder& folder, const HString& name, Object::Type type, Made made, Status& status) {
     const auto* const service = LocalService::get();
     if (type == Object::folder) {
         for (const Store::Folder& each : service->trashedFolders(folder.projectId()))
@@ -200,11 +230,12 @@ HString findDeleted(const Folder& folder, const HString& name, Object::Type type
     const auto own = made ? madeFiles(folder, name, true) : std::vector<std::shared_ptr<File>>();
     if (made > 0u)
         return made <= own.size() ? own[*made - 1]->id() : HString();
+    std::vector<std::shared_ptr<File>> files;
     for (const Store::Item& each : service->trashedItems(folder.projectId()))
-        if (each.folderId == folder.id() && (each.name == name || each.name + "." + each.extension == name) &&
-            !std::ranges::count(own, each.id, &File::id))
-            return each.id;
-    return {};
+        if (each.folderId == folder.id() && !std::ranges::count(own, each.id, &File::id))
+            files.push_back(std::make_shared<File>(each));
+    const auto file = onlyFileNamed(files, name, status);
+    return file ? file->id() : HString();
 }
 
 /// Finds a folder by the name that `pathOf` gives it.
@@ -240,7 +271,7 @@ HString find(const std::vector<HString>& names, Object::Type type, int number, M
     for (std::size_t i = 1; folder && i < folders; ++i)
         folder = loaded(folderNamed(*folder, names[i]));
     if (folder && deleted)
-        return names.size() > 1 ? findDeleted(*folder, names.back(), type, made) : HString();
+        return names.size() > 1 ? findDeleted(*folder, names.back(), type, made, status) : HString();
     if (!folder || type == Object::folder)
         return folder ? folder->id() : HString();
     const auto file = names.size() > 1 ? awaitFile(*folder, names.back(), made, status) : nullptr;

@@ -6,10 +6,11 @@
 namespace Ks::CloudBrowser::Transcript {
 
 /// Converts ids of projects, folders and designs to paths for recordings, since the ids differ on the
-/// computer where a recording is replayed. An example is "CBNP:1:L=Project/Folder/Design". A version has its
-/// number at the end, as in "CBNP:1:V=Project/Design?2", unless it is the newest one. The second file
-/// "Design" that the recording itself has made is "CBNP:1:L=Project/Design (2).v3d?made2", since it may get
-/// another name in a replay.
+/// computer where a recording is replayed. An example is "CBNP:1:L=Project/Folder/Design". Other files have
+/// their extension, as in "CBNP:1:L=Project/Plan.pdf"; without it, a design of the same name is found first.
+/// A version has its number at the end, as in "CBNP:1:V=Project/Design?2", unless it is the newest one. The
+/// second file "Design" that the recording itself has made is "CBNP:1:L=Project/Design (2).v3d?made2", since
+/// it may get another name in a replay.
 struct Object {
     enum Type { project = 0, folder = 1, file = 2, version = 3 };
 

@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 
 #include "Platform/Base/Files.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Tests/Support/SignedIn.h"
@@ -84,6 +85,38 @@ TEST_F(BrowserTest, RecordedPathsLeadToTheFileThatWasMeant) {
     Transcript::Object found;
     EXPECT_TRUE(found.toObject(path, found.id, found.type).matchingError("CB_RTO"));
     ASSERT_TRUE(service.answers("good").isOk());
+}
+
+TEST_F(BrowserTest, APathWithoutExtensionLeadsToTheDesignOrToTheOnlyFile) {
+    using Transcript::Object;
+    const HString place = "CBNP:1:L=" + group->name() + "/";
+    const auto find = [&](const HString& name, bool deleted = false) {
+        Object found;
+        const Status status = Object::toObject(place + name, found.id, found.type, deleted);
+        return status.isOk() ? found.id : ToHString(status.toString());
+    };
+    const HString sheet = add("Lamp", root->id(), {}, "pdf");
+    EXPECT_EQ(find("Lamp"), sheet);
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(Tests::newFolder() / "steps.txt").isOk());
+    EXPECT_EQ(ToHString(Object::toPath(ToIString(sheet))), place + "Lamp.pdf")
+        << "the replay may find a design of this name";
+    ASSERT_TRUE(TranscriptMgr::get()->endRecording().isOk());
+    const HString mesh = add("Lamp", root->id(), {}, "stl");
+    EXPECT_THAT(find("Lamp"), testing::HasSubstr("\"Lamp.pdf\"\n\"Lamp.stl\""));
+    EXPECT_EQ(find("Lamp.stl"), mesh);
+
+    const HString design = add("Lamp", root->id()), scan = add("Lamp.pdf", root->id());
+    EXPECT_EQ(find("Lamp"), design);
+    EXPECT_EQ(find("Lamp.pdf"), sheet);
+    EXPECT_EQ(find("Lamp.pdf.v3d"), scan);
+    EXPECT_EQ(ToHString(Object::toPath(scan, Object::file)), place + "Lamp.pdf.v3d");
+    const HString plate = add("Plate 2.5", root->id());
+    EXPECT_EQ(find("Plate 2.5"), plate);
+
+    for (const HString& each : {design, mesh})
+        ASSERT_TRUE(service.trashItem(each).isOk());
+    EXPECT_EQ(find("Lamp"), sheet);
+    EXPECT_EQ(find("Lamp", true), design);
 }
 
 TEST_F(BrowserTest, RecordedPathsLeadToWhatWasDeleted) {
