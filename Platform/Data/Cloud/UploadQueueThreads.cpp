@@ -356,11 +356,15 @@ Status UploadQueue::import(Entry& entry, const QueueItem& item) {
     QString told = toQString(read.toString());
     for (std::size_t i = 0; i < item.arguments["sources"].size(); ++i)
         told.replace(toQString(contentOf(item, i).string()), toQString(sourceOf(item, i).string()));
+    // The queue drops this error if the user has cancelled the upload. Otherwise the end of the program or of
+    // its reader has interrupted the upload, and it is tried again.
+    if (LongWork::wasCancelled(read))
+        return StatusCode::makeError(
+            StringTable::getLocalizedString("KsData", "UploadInterrupted", "The upload was interrupted."),
+            "INTERRUPTED");
     if (read.isError())
-        return LongWork::wasCancelled(read)
-                   ? read
-                   : StatusCode::makeError(told.toStdWString(),
-                                           read.matchingError("DISK_FULL") ? "DISK_FULL" : "IMPORT");
+        return StatusCode::makeError(told.toStdWString(),
+                                     read.matchingError("DISK_FULL") ? "DISK_FULL" : "IMPORT");
 
     Store::Version created;
     const auto known = item.target == QueueItem::Target::newVersion

@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Links.h"
@@ -466,7 +467,13 @@ TEST_F(Upload, AnAssemblyKeepsAPartWhoseReaderTheSystemHasEnded) {
     {
         const Tests::EndedReaders system;
         EXPECT_TRUE(start({file("Cart.asm", "Balls.step"), sample("Balls.step")}).isOk());
-        Tests::waitUntil([&] { return system.any(); });
+        IString trouble;
+        Tests::waitUntil([&] {
+            for (const auto& waiting : CloudService::CloudFileStore::get()->getAllQueuedFiles())
+                trouble = CloudService::troubleOf(waiting);
+            return system.any() && !trouble.empty();
+        });
+        EXPECT_EQ(ToHString(trouble), "The upload was interrupted.") << "the user has cancelled nothing";
     }
     waitForUploads();
     EXPECT_EQ(service.references(item("Cart", inbox.id).tipVersionId()).size(), 1u);
