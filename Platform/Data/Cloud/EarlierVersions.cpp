@@ -765,7 +765,7 @@ void tellNotShown(const std::vector<HString>& versions) {
         false, text("ComponentVersionsGoneTitle", "Other Versions of Components"));
 }
 
-bool showsNewerComponents(const Document& document) {
+bool showsOtherComponents(const Document& document) {
     return !versionsNotShown(document, false).empty();
 }
 

@@ -100,8 +100,9 @@ bool isEarlier(const HString& versionUrn);
 /// Whether a version was saved with other components than the newest ones, apart from those for which the
 /// user has chosen a version.
 bool hasNewerComponents(const HString& versionUrn);
-/// The same for the components that an open design shows now. Saving it would make a version with them.
-bool showsNewerComponents(const Document& document);
+/// Whether an open design shows other components, newer or older, than those with which it was saved. Saving
+/// it would make a version with them.
+bool showsOtherComponents(const Document& document);
 /// Returns the versions of components with which an open design was saved, but in whose place it shows
 /// others. For a component that wasn't there at that time, this is its lineage.
 std::vector<HString> versionsNotShown(const Document& document);

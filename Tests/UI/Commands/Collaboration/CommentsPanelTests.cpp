@@ -2,6 +2,7 @@
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/Composition.h"
+#include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/ServiceServer.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Tests/Support/PageDriver.h"
@@ -668,8 +669,42 @@ TEST_F(CommentsPanel, ACommentOnAnAssemblyThatCantBeSavedWithItsNewerComponentsS
     save(bracket);
     activate(frame);
     say("Comments.postText", R"({"comment": "Too thin"})");
-    waitUntil([] { return hasNotice(L"sees the state before them"); });
+    waitUntil([] { return hasNotice(L"other versions of its components"); });
     EXPECT_EQ(service.comments(ToHString(frame->lineageId())).at(0).version, 1);
+}
+
+TEST_F(CommentsPanel, ACommentGoesToTheOlderComponentsThatItsAuthorSees) {
+    addBody(bracket, L"Rib", 2);
+    save(bracket);
+    Document* const former = design("Frame", {bracket});
+    const HString id = ToHString(former->lineageId());
+    {
+        const LocalServiceActor colleague("robin");
+        run("Store.Colleague save Frame");
+        Store::DesignVersion version(
+            {.itemId = lineage, .file = service.content(Store::versionId(lineage, 1))});
+        Store::Version created;
+        ASSERT_TRUE(version.prepare().isOk());
+        ASSERT_TRUE(version.store(home, created).isOk());
+    }
+    run("Store.Colleague save Frame");
+    waitUntil([&] { return !former->isCloudTipVersion(); });
+    activate(former);
+    run("Document.Refresh");
+    Document* const frame = shown();
+
+    run("Store.Colleague reserve Frame");
+    waitUntil([&] { return frame->isReadOnly(); });
+    say("Comments.postText", R"({"comment": "Too thin"})");
+    waitUntil([] { return hasNotice(L"other versions of its components than you do"); });
+    EXPECT_EQ(service.comments(id).at(0).version, 3);
+
+    run("Store.Colleague release Frame");
+    waitUntil([&] { return !frame->isReadOnly(); });
+    say("Comments.postText", R"({"comment": "Too thin"})");
+    waitUntil([&] { return service.comments(id).size() == 2; });
+    EXPECT_EQ(std::ranges::count(service.comments(id), 4, &Store::Comment::version), 1);
+    EXPECT_EQ(service.references(Store::versionId(id, 4)).at(0).toVersion, 2);
 }
 
 TEST_F(CommentsPanel, WhatWasOnlyHiddenIsNotSavedByAComment) {

@@ -299,11 +299,11 @@ void CommentsHandler::onGetWorkspaceAndVersion(Call& call) {
     json["bDocDirty"] = call.design.document->isDirty();
     json["bDrawingDoc"] = call.design.document->documentType()->identifier() == "VeltraDrawingDocType";
     json["workspace"] = Viewables::otherWorkspace(comment.data()["layoutName"].asHString());
-    // The design may show another configuration than the commented one, or newer components than those with
+    // The design may show another configuration than the commented one, or other components than those with
     // which the commented version was saved, so the page offers that version. Components that the user has
     // inserted since don't count.
     const bool showsOthers =
-        lineage != call.design.urn || (Ks::EarlierVersions::showsNewerComponents(*call.design.document) &&
+        lineage != call.design.urn || (Ks::EarlierVersions::showsOtherComponents(*call.design.document) &&
                                        Ks::EarlierVersions::hasNewerComponents(commented));
     json["versionComparison"] = comparison == 0 && showsOthers ? -1 : comparison;
     json["commentFileVersion"] = comment.parentVersion();

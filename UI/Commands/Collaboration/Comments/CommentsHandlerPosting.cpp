@@ -49,11 +49,11 @@ bool needsSave(Ks::Document& document) {
            });
 }
 
-/// Whether a comment needs a new version of the design. It also does if the user sees newer components than
-/// those with which the design was saved, since the version of the comment shows the older ones later.
+/// Whether a comment needs a new version of the design. It also does if the user sees other components than
+/// those with which the design was saved, since the version of the comment shows the latter.
 bool needsVersion(Ks::Document& document) {
     return needsSave(document) || (Ks::Utility::isSavedWithComponents(document) &&
-                                   Ks::EarlierVersions::showsNewerComponents(document));
+                                   Ks::EarlierVersions::showsOtherComponents(document));
 }
 
 /// Says that other people see the design without the changes that aren't saved, and why they aren't.
@@ -162,11 +162,11 @@ void CommentsHandler::handlePost(Call& call) {
         } else {
             if (!Ks::UnsavedWork(post.document.get()).isEmpty())
                 noticesAfterPosts_[post.requestToken] = withoutChangesText(*post.document.get());
-            else if (Ks::EarlierVersions::showsNewerComponents(*post.document.get()))
+            else if (Ks::EarlierVersions::showsOtherComponents(*post.document.get()))
                 noticesAfterPosts_[post.requestToken] =
-                    localizedString("CommentOnOlderComponents",
-                                    "There are newer changes to components of <b>%1%</b>. Whoever reads your "
-                                    "comment sees the state before them.",
+                    localizedString("CommentOnOtherComponents",
+                                    "Whoever reads your comment sees <b>%1%</b> as it was saved, with other "
+                                    "versions of its components than you do.",
                                     Utils::shownName(post.document.get()));
             postNow(post);
         }

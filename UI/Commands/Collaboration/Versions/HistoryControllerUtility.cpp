@@ -45,7 +45,7 @@ static Ks::IString whyUnsupported(const Ks::HString& lineage) {
 static bool hasNewerComponents(const Ks::HString& lineage) {
     const Ks::Document* const document = documentInWork(lineage);
     return document
-               ? Ks::EarlierVersions::showsNewerComponents(*document)
+               ? Ks::EarlierVersions::showsOtherComponents(*document)
                : Ks::EarlierVersions::hasNewerComponents(Ks::CloudService::lastSaveOf(lineage).versionUrn);
 }
 

@@ -465,12 +465,12 @@ private:
         return nullptr;
     }
 
-    /// Returns the open design if it has to be saved for the version, otherwise null. The user may see newer
+    /// Returns the open design if it has to be saved for the version, otherwise null. The user may see other
     /// components than those with which it was saved.
     Ks::Document* changedDesign() const {
         Ks::Document* const document = openDesign();
         return document && (Ks::UnsavedWork(document).canBeSaved() ||
-                            Ks::EarlierVersions::showsNewerComponents(*document))
+                            Ks::EarlierVersions::showsOtherComponents(*document))
                    ? document
                    : nullptr;
     }
