@@ -766,7 +766,12 @@ void tellNotShown(const std::vector<HString>& versions) {
 }
 
 bool showsOtherComponents(const Document& document) {
-    return !versionsNotShown(document, false).empty();
+    const auto isGone = [](const HString& version) {
+        return Store::isVersionId(version) && !LocalService::get()->version(version);
+    };
+    const bool isEarlier = isEarlierVersion(document);
+    return std::ranges::any_of(versionsNotShown(document, false),
+                               [&](const HString& version) { return !isEarlier || !isGone(version); });
 }
 
 std::shared_ptr<RelationshipGraph> componentsOfThen(const HString& versionUrn,

@@ -101,7 +101,8 @@ bool isEarlier(const HString& versionUrn);
 /// user has chosen a version.
 bool hasNewerComponents(const HString& versionUrn);
 /// Whether an open design shows other components, newer or older, than those with which it was saved. Saving
-/// it would make a version with them.
+/// it would make a version with them. In an earlier version, deleted components don't count, since everybody
+/// sees others in their place.
 bool showsOtherComponents(const Document& document);
 /// Returns the versions of components with which an open design was saved, but in whose place it shows
 /// others. For a component that wasn't there at that time, this is its lineage.

@@ -4,6 +4,7 @@
 #include "Platform/Data/Service/Composition.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/ServiceServer.h"
+#include "Platform/Data/Service/VersionDeletion.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Tests/Support/PageDriver.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
@@ -705,6 +706,26 @@ TEST_F(CommentsPanel, ACommentGoesToTheOlderComponentsThatItsAuthorSees) {
     waitUntil([&] { return service.comments(id).size() == 2; });
     EXPECT_EQ(std::ranges::count(service.comments(id), 4, &Store::Comment::version), 1);
     EXPECT_EQ(service.references(Store::versionId(id, 4)).at(0).toVersion, 2);
+}
+
+TEST_F(CommentsPanel, ACommentOnAnEarlierVersionIsNotOlderIfAComponentOfItWasDeleted) {
+    Document* const frame = design("Frame", {bracket});
+    for (Document* const each : {bracket, frame}) {
+        addBody(each, L"Rib", 2);
+        save(each);
+    }
+    const HString earlier = Store::versionId(ToHString(frame->lineageId()), 1);
+    closeAll();
+    ASSERT_TRUE(Store::deleteVersion(Store::versionId(lineage, 1), true).isOk());
+    activate(open(earlier));
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    post(*page, "Too thin");
+    page->see("article .view");
+    page->click("article .view");
+    page->see("article[aria-current]");
+    page->expect("texts('.hint button')", "");
+    EXPECT_FALSE(hasNotice(L"Whoever reads your comment"));
 }
 
 TEST_F(CommentsPanel, WhatWasOnlyHiddenIsNotSavedByAComment) {
