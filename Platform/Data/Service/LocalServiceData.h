@@ -114,6 +114,9 @@ public:
     void endReservations(const HString& placeId, const HString& ofUser);
     /// Does the same for files that were moved to another place, for all users.
     void endReservations(const std::vector<Item>& moved);
+    /// Ends the user's own reservation of a file that he deletes, or of all files directly in a deleted
+    /// folder. He doesn't work on them any more, and the saves of others would wait for him.
+    void endOwnReservations(const HString& deletedId);
     /// Called when a version no longer uses a stored file. If no other does, the next start deletes it.
     void release(const HString& content) { db.run("INSERT OR IGNORE INTO released VALUES(?)", content); }
     void announce(LocalServiceEvent::Kind kind, LocalServiceEvent::Action action, const HString& id,

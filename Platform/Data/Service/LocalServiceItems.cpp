@@ -203,14 +203,9 @@ Status LocalService::trashItem(const HString& id, bool trashed) {
             item.name = freeItemName(change, item.name, item);
         item.trashed = trashed;
         change.db.save(item);
-        if (trashed)
+        if (trashed) {
             change.noteDeletion(id);
-        // Whoever deletes a file doesn't work on it any more. Otherwise the saves of others would wait for
-        // him.
-        if (const auto held = change.db.one<Reservation>("WHERE item = ?", id);
-            trashed && held && held->userId == change.userId) {
-            change.db.run("DELETE FROM reservations WHERE item = ?", id);
-            change.announce(LocalServiceEvent::reservation, LocalServiceEvent::removed, id, item.folderId);
+            change.endOwnReservations(id);
         }
         change.touch(item.folderId);
         change.announce(LocalServiceEvent::item,

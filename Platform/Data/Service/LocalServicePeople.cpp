@@ -207,6 +207,15 @@ void Change::endReservations(const std::vector<Item>& moved) {
     }
 }
 
+void Change::endOwnReservations(const HString& deletedId) {
+    for (const Item& item :
+         db.all<Item>("WHERE ?1 IN (id, folder) AND id IN (SELECT item FROM reservations WHERE user = ?2)",
+                      deletedId, userId)) {
+        db.run("DELETE FROM reservations WHERE item = ?", item.id);
+        announce(LocalServiceEvent::reservation, LocalServiceEvent::removed, item.id, item.folderId);
+    }
+}
+
 Status LocalService::reserve(const HString& itemId, const HString& note) {
     return data_->change([&](Change& change) {
         const Item item = change.need<Item>(itemId);

@@ -553,6 +553,8 @@ Status LocalService::trashFolder(const HString& id, bool trashed) {
         for (const HString& each : inside) {
             change.db.run("UPDATE folders SET trashed = ? WHERE id = ?", to, each);
             change.db.run("UPDATE items SET trashed = ? WHERE folder = ? AND trashed = ?", to, each, from);
+            if (trashed)
+                change.endOwnReservations(each);
         }
         if (trashed) {
             change.db.run("UPDATE folders SET trashed = 1 WHERE id = ?", id);

@@ -494,6 +494,29 @@ TEST_F(LocalServiceTest, AReservationEndsWhereItsHolderMayNotEdit) {
     EXPECT_FALSE(isHeldAfter(service.moveProject(project.id, team.id)));
 }
 
+TEST_F(LocalServiceTest, WhoeverDeletesAFileOrItsFolderEndsHisReservation) {
+    const Store::User robin{"robin", "Robin", "Berg", "robin@varn.local"};
+    ASSERT_TRUE(service.saveUser(robin).isOk());
+    for (const HString& place : {hub.id, project.id})
+        ASSERT_TRUE(service.setMember(place, {robin.id, Store::Role::editor}).isOk());
+    Store::Folder outer, inner;
+    ASSERT_TRUE(service.createFolder(project.rootFolderId, "Outer", outer).isOk());
+    ASSERT_TRUE(service.createFolder(outer.id, "Inner", inner).isOk());
+    const HString item = add("Bracket", "one").itemId;
+    ASSERT_TRUE(service.moveItem(item, inner.id).isOk());
+    for (const HString& deleted : {item, inner.id, outer.id}) {
+        const auto trash = [&](bool trashed) {
+            return deleted == item ? service.trashItem(item, trashed) : service.trashFolder(deleted, trashed);
+        };
+        for (const HString& user : {service.localUserId(), robin.id}) {
+            ASSERT_TRUE((LocalServiceActor(robin.id), service.reserve(item, "")).isOk());
+            ASSERT_TRUE((LocalServiceActor(user), trash(true)).isOk());
+            ASSERT_TRUE(trash(false).isOk());
+            EXPECT_EQ(service.reservation(item).has_value(), user != robin.id) << deleted;
+        }
+    }
+}
+
 TEST_F(LocalServiceTest, ContentsKeepTheirNamesForEver) {
     HString content;
     for (char i = 1; i < 10; ++i)
