@@ -336,15 +336,19 @@ Service::Future Service::erase(const HString& commentId, const std::optional<See
         return {renew(design, {}).first, done};
     };
     // This request has no token, so errors are shown as a notice.
-    const auto tell = [](const Status& reason) {
+    const auto tell = [node](const Status& reason) {
         // The comment was already deleted, which is what the user wanted.
         if (reason.matchingError("NOT_FOUND"))
             return;
+        const IString design = node && node->comment()
+                                   ? DesignStates::get()->ask(node->comment()->designUrn()).name + L": "
+                                   : IString();
+        const IString message = design + reason.toString();
         OldNotificationCenter::get()->sendNotification(
             StringTable::getLocalizedString("LocalService", "CommentNotErased",
                                             "The comment was not deleted"),
-            Strings::sanitizeName(reason.toString()),
-            StringTable::getLocalizedString("KuClient", "NoticeDetails", "Details"), reason.toString(),
+            Strings::sanitizeName(message),
+            StringTable::getLocalizedString("KuClient", "NoticeDetails", "Details"), message,
             CommentsEventSite::errorNotificationClientID(),
             OldNotificationType::makeByType(OldNotificationType::failed));
     };

@@ -191,9 +191,10 @@ TEST_F(Comments, KeepTheirCameraLinksAndPicture) {
 }
 
 TEST_F(Comments, RequestsThatFailSaySo) {
+    const HString kept = write(L"Kept");
     ASSERT_TRUE(store.answers("503").isOk());
     EXPECT_TRUE(service.post(design, RequestData(L"lost?"), "post", status).get().second.isError());
-    service.erase("unreachable", {}, status).get();
+    service.erase(kept, {}, status).get();
     ASSERT_TRUE(store.answers("good").isOk());
     EXPECT_TRUE(
         service.reply("nothing", RequestData(L"?"), "reply", status).get().second.matchingError("NOT_FOUND"));
@@ -205,8 +206,10 @@ TEST_F(Comments, RequestsThatFailSaySo) {
     std::vector<Ks::Notification*> notices;
     Ks::OldNotificationCenter::get()->notificationsByClientID(CommentsEventSite::errorNotificationClientID(),
                                                               notices);
-    EXPECT_EQ(notices.size(), 1u) << "only the comment that still exists gets a notice";
-    EXPECT_TRUE(store.comments(design).empty());
+    ASSERT_EQ(notices.size(), 1u) << "only the comment that still exists gets a notice";
+    EXPECT_TRUE(
+        notices[0]->contextInfo().userData().starts_with(Ks::ToIString(store.item(design)->name) + L": "));
+    EXPECT_EQ(store.comments(design).size(), 1u);
 }
 
 }  // namespace
