@@ -19,6 +19,7 @@
 #include <QtCore/QScopeGuard>
 #include <QtCore/QScopedValueRollback>
 
+#include <sys/time.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -65,6 +66,19 @@ def _refuse_new_processes(*_):
 
 multiprocessing.spawn.get_preparation_data = _refuse_new_processes
 signal.signal(signal.SIGURG, _kvn.pause)
+
+def _handle(signalnum, handler, set=signal.signal):
+    """SIGURG wakes a script that waits, so its handler stays. The program gets the other signals back when the
+    script has ended."""
+    if signalnum == signal.SIGURG:
+        return _kvn.pause
+    _kvn.lend(signalnum)
+    return set(signalnum, handler)
+
+def _block(how, mask, change=signal.pthread_sigmask):
+    return change(how, set(mask) - {signal.SIGURG})
+
+signal.signal, signal.pthread_sigmask = _handle, _block
 
 class CommandError(RuntimeError):
     """A text command failed; its message says why."""
@@ -340,6 +354,30 @@ private:
 /// Other threads need this lock to read it.
 std::optional<LongWork::InSteps> watched;
 
+/// What the program does at the signals that the running script handles instead. Use it only with Python's
+/// lock.
+std::map<int, struct sigaction> lentSignals;
+
+PyObject* lendSignal(PyObject*, PyObject* number) {
+    const int signal = PyLong_Check(number) ? int(PyLong_AsLong(number)) : 0;
+    struct sigaction now {};
+    if (::sigaction(signal, nullptr, &now) == 0)
+        lentSignals.try_emplace(signal, now);
+    PyErr_Clear();  // Python itself refuses wrong numbers
+    Py_RETURN_NONE;
+}
+
+/// Ends what a script has arranged for signals. Otherwise its alarm could end the program, and the system
+/// could no longer ask the program to end.
+void takeSignalsBack() {
+    for (const auto timer : {ITIMER_REAL, ITIMER_VIRTUAL, ITIMER_PROF}) {
+        constexpr itimerval never{};
+        ::setitimer(timer, &never, nullptr);
+    }
+    for (const auto& [signal, action] : std::exchange(lentSignals, {}))
+        ::sigaction(signal, &action, nullptr);
+}
+
 /// Keeps the windows painted while Python runs on the user-interface thread.
 class Watch {
 public:
@@ -347,7 +385,10 @@ public:
         watched.emplace(StringTable::getLocalizedString("KsBase", "RunningScript", "Running ") +
                         ToIString(std::filesystem::path(file).filename()));
     }
-    ~Watch() { watched.reset(); }
+    ~Watch() {
+        takeSignalsBack();
+        watched.reset();
+    }
 
 private:
     const Turn turn_{true};
@@ -584,6 +625,7 @@ PyObject* keep(PyObject*, PyObject* function) {
 PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr},
                            {"form", formOf, METH_O, nullptr},
                            {"keep", keep, METH_O, nullptr},
+                           {"lend", lendSignal, METH_O, nullptr},
                            {"pause", pause, METH_VARARGS, nullptr},
                            {"print", print, METH_O, nullptr},
                            {"flush", flush, METH_NOARGS, nullptr},

@@ -6,6 +6,10 @@
 #include "Platform/Base/PythonAutorunScripts.h"
 #include "Tests/Support/TestSupport.h"
 
+#include <sys/time.h>
+
+#include <csignal>
+
 namespace {
 
 const Ks::TextCommandFunction join("PythonTest", "Join", "[word ...] [/<flag>] Joins its parameters", "",
@@ -189,6 +193,30 @@ print(heard)
                      status),
               "['from aside', 'joined']\n");
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+}
+
+TEST(Python, WhatAScriptDoesToSignalsHindersNeitherItsThreadsNorTheProgram) {
+    static volatile std::sig_atomic_t asked = 0;
+    const auto before = std::signal(SIGTERM, [](int) { asked = 1; });
+    Ks::Status status;
+    EXPECT_EQ(script(R"(
+import kvn, signal, threading
+signal.pthread_sigmask(signal.SIG_BLOCK, [signal.SIGURG])
+for each in signal.SIGURG, signal.SIGTERM: signal.signal(each, signal.SIG_IGN)
+signal.setitimer(signal.ITIMER_REAL, 600)
+thread = threading.Thread(target=lambda: print(kvn.PythonTest.Join('joined')))
+thread.start()
+thread.join(60)
+)",
+                     status),
+              "joined\n");
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    std::raise(SIGTERM);
+    EXPECT_EQ(asked, 1);
+    itimerval alarm{};
+    EXPECT_EQ(::getitimer(ITIMER_REAL, &alarm), 0);
+    EXPECT_EQ(alarm.it_value.tv_sec + alarm.it_value.tv_usec, 0);
+    std::signal(SIGTERM, before);
 }
 
 TEST(Python, WhatAThreadRaisesFailsItsScriptAndIsShownAfterItsEnd) {
