@@ -209,6 +209,7 @@ def _write_open_files():
 
 def _end(folder):
     """Forgets these files, since the next script may have others of the same names, or newer ones."""
+    signal.set_wakeup_fd(-1)  # another file may soon have its number
     if folder in sys.path:
         sys.path.remove(folder)
     def belongs(module):

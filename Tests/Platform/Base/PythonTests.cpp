@@ -219,6 +219,20 @@ thread.join(60)
     std::signal(SIGTERM, before);
 }
 
+TEST(Python, AFileGetsNoSignalsThatAFormerScriptWantedToHear) {
+    const Ks::TemporaryFile file("txt");
+    Ks::Status status;
+    script(
+        "import signal, socket\nends = socket.socketpair()\nends[0].setblocking(False)\n"
+        "signal.set_wakeup_fd(ends[0].fileno())",
+        status);
+    script(
+        "import time\nfiles = [open('" + file.path().string() + "', 'a') for _ in range(9)]\ntime.sleep(0.3)",
+        status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(Ks::FileUtil::readTextFile(file.path()), "");
+}
+
 TEST(Python, WhatAThreadRaisesFailsItsScriptAndIsShownAfterItsEnd) {
     Ks::Status during, after, late;
     script(
