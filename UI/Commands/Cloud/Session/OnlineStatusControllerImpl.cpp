@@ -34,6 +34,7 @@ OnlineStatusControllerImpl::OnlineStatusControllerImpl() {
     Ks::PIM::ServiceStatusChangeEventSource::get()->subscribe(this);
     Ks::PIM::PIMJobStatusNotificationEventSource::get()->subscribe(this);
     Ks::OSSServiceEventSource::get()->subscribe(this);
+    ApplicationEventSource::get()->subscribe(this);
     initialize(healthInterval);
     instance(this);
 }
@@ -45,9 +46,18 @@ OnlineStatusControllerImpl::~OnlineStatusControllerImpl() {
     Ks::PIM::ServiceStatusChangeEventSource::get()->unsubscribe(this);
     Ks::PIM::PIMJobStatusNotificationEventSource::get()->unsubscribe(this);
     Ks::OSSServiceEventSource::get()->unsubscribe(this);
+    ApplicationEventSource::get()->unsubscribe(this);
     cancelRetry();
     if (attempt_.valid())
         attempt_.wait();
+}
+
+void OnlineStatusControllerImpl::applicationClosing(ApplicationEvent&) {
+    if (attempt_.valid())
+        attempt_.wait();
+    const std::lock_guard lock(checkMutex_);
+    if (earlyCheck_.valid())
+        earlyCheck_.wait();
 }
 
 OnlineStatusControllerImpl::ResultInfo OnlineStatusControllerImpl::goOffline(const ReasonInfo& reason,

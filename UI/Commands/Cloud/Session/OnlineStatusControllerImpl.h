@@ -5,6 +5,7 @@
 #include "Platform/Data/Session/NetworkMonitor.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "Platform/Data/Session/ServicesHealthStatus.h"
+#include "UI/Client/Framework/ApplicationEvents.h"
 
 #include <future>
 
@@ -39,7 +40,8 @@ class OnlineStatusControllerImpl : public Ks::OnlineStatusController,
                                    public Ks::CircuitBreakerEventSite,
                                    public Ks::PIM::ServiceStatusChangeEventSite,
                                    public Ks::PIM::PIMJobStatusNotificationEventSite,
-                                   public Ks::OSSServiceEventSite {
+                                   public Ks::OSSServiceEventSite,
+                                   private ApplicationEventSite {
 public:
     OnlineStatusControllerImpl();
     ~OnlineStatusControllerImpl() override;
@@ -97,6 +99,10 @@ private:
     void jobStatusNotification(Ks::PIM::PIMJobStatusNotificationEvent& event) override;
     void jobStatusNotificationCleared() override;
     void serviceStatusChanged() override;
+
+    /// Waits for the checks on other threads. While this module is unloaded, they could wait forever for the
+    /// system, which loads and unloads only one at a time.
+    void applicationClosing(ApplicationEvent& event) override;
 
     std::atomic<int> icon_{0}, previousIcon_{0};
     std::future<void> attempt_;
