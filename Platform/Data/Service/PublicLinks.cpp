@@ -210,8 +210,8 @@ void applyDecisions() {
 /// was removed, as `true`, which reads as no role.
 constexpr const char* memberRoles = "removed members";
 
-/// Returns the people who have a higher role than the user has given them last, each with the place, and
-/// forgets what he had decided about them.
+/// Returns the people who have a higher role than the user has given them last, each with the place. From now
+/// on, that role counts as given.
 IString takeRaisedMembers() {
     IString names;
     for (const JSONRef& place : readJSONFile(decisionsFile())[memberRoles].children()) {
@@ -225,7 +225,7 @@ IString takeRaisedMembers() {
                 (project ? project->name : service().hub(place.name()).value_or(Hub()).name) + ")";
             names += (names.empty() ? L"" : L", ") + Strings::sanitizeName(ToIString(name));
             changeDecisions([&](const JSONRef& decisions) {
-                decisions[memberRoles][place.name()].remove(member.userId);
+                decisions[memberRoles][place.name()][member.userId] = int(member.role);
             });
         }
     }
@@ -265,9 +265,16 @@ private:
             return;
         const auto members = service().members(event.placeId);
         const auto member = std::ranges::find(members, event.id, &Member::userId);
-        const Role role = member == members.end() ? Role::none : member->role;
-        changeDecisions(
-            [&](const JSONRef& decisions) { decisions[memberRoles][event.placeId][event.id] = int(role); });
+        std::map<HString, Role> roles{{event.placeId, member == members.end() ? Role::none : member->role}};
+        // Whoever is removed from a team also loses his roles in its projects.
+        if (event.action == LocalServiceEvent::removed) {
+            for (const Project& project : service().projects(event.placeId))
+                roles[project.id] = Role::none;
+        }
+        changeDecisions([&](const JSONRef& decisions) {
+            for (const auto& [placeId, role] : roles)
+                decisions[memberRoles][placeId][event.id] = int(role);
+        });
     }
 };
 

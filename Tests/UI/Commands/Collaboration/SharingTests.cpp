@@ -300,10 +300,13 @@ TEST_F(Sharing, ABackupOpensNoLinkThatItsOwnerHasClosed) {
     namespace fs = std::filesystem;
     const fs::path data = PathInfo::userDataDirectory() / "service", backup = Tests::newFolder() / "service";
     const HString project = ownProject().id;
-    for (const HString name : {"Ann", "Bob", "Cleo"}) {
+    const HString team = CloudBrowser::Browser::get()->currentHubId();
+    for (const HString name : {"Ann", "Bob", "Cleo", "Dora", "Eve"}) {
         ASSERT_TRUE(service.saveUser({name, name, {}, name + "@varn.local"}).isOk());
         ASSERT_TRUE(service.setMember(project, {name, Store::Role::editor}).isOk());
     }
+    ASSERT_TRUE(service.setMember(team, {"Dora", Store::Role::editor}).isOk());
+    ASSERT_TRUE(service.setMember(team, {"Eve", Store::Role::reader}).isOk());
     Document* const frame = design("Frame");
     const HString url = ask("createPublicLink", bracket, "{}")["url"].asHString();
     const HString frameUrl = ask("createPublicLink", frame, "{}")["url"].asHString();
@@ -325,6 +328,14 @@ TEST_F(Sharing, ABackupOpensNoLinkThatItsOwnerHasClosed) {
         ASSERT_TRUE(service.removeMember(project, name).isOk());
     ASSERT_TRUE(service.setMember(project, {"Bob", Store::Role::editor}).isOk());
     ASSERT_TRUE(service.setMember(project, {"Cleo", Store::Role::viewer}).isOk());
+    for (const HString name : {"Dora", "Eve"}) {
+        ASSERT_TRUE(service.removeMember(team, name).isOk());
+        Store::Invitation invitation{
+            .hubId = team, .email = name + "@varn.local", .role = Store::Role::reader};
+        ASSERT_TRUE(service.invite(invitation).isOk());
+        const LocalServiceActor invited(name);
+        ASSERT_TRUE(service.answerInvitation(invitation.id, true).isOk());
+    }
     EXPECT_EQ(visit(url).getCode(), 404);
     for (const char* time : {"first", "second"}) {
         SCOPED_TRACE(time);
@@ -347,7 +358,8 @@ TEST_F(Sharing, ABackupOpensNoLinkThatItsOwnerHasClosed) {
     EXPECT_THAT(told(L"RevivedLinks"),
                 testing::AllOf(HasSubstr("Bracket"), HasSubstr("Lid"), Not(HasSubstr("Frame"))));
     EXPECT_THAT(told(L"ReturnedMembers"),
-                testing::AllOf(HasSubstr("Ann ("), HasSubstr("Cleo ("), Not(HasSubstr("Bob"))));
+                testing::AllOf(HasSubstr("Ann ("), HasSubstr("Cleo ("), Not(HasSubstr("Bob")),
+                               HasSubstr("Dora (" + service.hub(team)->name), HasSubstr("Eve (")));
 }
 
 TEST_F(Sharing, ALinkStaysWithADesignThatAColleagueConverts) {
