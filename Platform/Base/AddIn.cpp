@@ -6,6 +6,8 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Utility.h"
 
+#include <QtCore/QAbstractEventDispatcher>
+
 #include <dlfcn.h>
 
 namespace Ks {
@@ -69,6 +71,11 @@ void AddInMgr::unloadAddIns() {
     Application::get()->dropPending();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     QCoreApplication::removePostedEvents(nullptr);
+    // The delays of `QTimer::singleShot` belong to the event dispatcher, which the program deletes last.
+    for (QObject* const object : QObjectList(QAbstractEventDispatcher::instance()->children())) {
+        if (object->inherits("QSingleShotTimer"))
+            delete object;
+    }
     while (!modules_.empty()) {
         void* const handle = modules_.back().handle;
         modules_.pop_back();

@@ -1,3 +1,4 @@
+#include "Platform/Base/AddIn.h"
 #include "Platform/Base/Unhurried.h"
 #include "Tests/Support/TestSupport.h"
 
@@ -66,4 +67,11 @@ TEST(Waiting, AsksNoMoreOnceItsConditionWasTrue) {
     int asked = 0;
     EXPECT_TRUE(Ks::waitFor([&] { return ++asked == 2; }, 1000));
     EXPECT_EQ(asked, 2);
+}
+
+TEST(Waiting, EndsBeforeTheCodeOfModulesIsUnloaded) {
+    const auto module = std::make_shared<int>();
+    QTimer::singleShot(60'000, qApp, [module] {});
+    Ks::AddInMgr::get()->unloadAddIns();
+    EXPECT_EQ(module.use_count(), 1);
 }
