@@ -197,9 +197,14 @@ Status createProject(const JSONRef& args, const JSONRef& answer) {
     return status;
 }
 
+/// Sets up a team for the user. He needs only one, so the answer is his own team if he has one already.
 Status createHub(const JSONRef& args, const JSONRef& answer) {
-    Store::Hub hub;
-    const Status status = Store::createHub(args, hub);
+    const auto hubs = service().hubs();
+    const auto own = std::ranges::find_if(hubs, [](const Store::Hub& hub) {
+        return !hub.isPersonal() && hub.status == "Active" && hub.ownerId == service().currentUserId();
+    });
+    Store::Hub hub = own == hubs.end() ? Store::Hub() : *own;
+    const Status status = own == hubs.end() ? Store::createHub(args, hub) : Status();
     answer["id"] = hub.id;
     answer["url"] = hub.url();
     return status;

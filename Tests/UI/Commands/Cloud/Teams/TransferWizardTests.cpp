@@ -3,6 +3,7 @@
 #include "Tests/UI/Commands/Dashboard/PanelSession.h"
 #include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Commands/Cloud/Teams/TeamIntroduction.h"
+#include "UI/Commands/Cloud/Teams/TeamPickerMgr.h"
 #include "UI/Commands/Cloud/Teams/Transfer/TransferWizard.h"
 #include "UI/Commands/Documents/Open/OtherTeams.h"
 
@@ -258,15 +259,21 @@ TEST_F(TransferWizard, ADoubleClickConfirmsNoPageUnread) {
     EXPECT_TRUE(Store::transfers().empty());
 }
 
-TEST_F(TransferWizard, TheIntroductionEndsInANewTeam) {
-    for (int page = 0; page < 5; ++page)
-        DialogScript::get()->add(L"proceed_btn", L"click");
-    TeamIntroductionDlgTask::queueOnce();
-    waitUntil([] {
-        return UserMachineSpecificOptionGroup::get()->lastUserHubUrl() == L"https://my-first-team.varn.local";
-    });
-    EXPECT_EQ(service.projects("my-first-team").size(), 2u)
-        << "the new team must have projects to begin with";
+TEST_F(TransferWizard, TheIntroductionEndsInTheOnlyTeamOfTheUser) {
+    const auto enteredTeam = [] { return UserMachineSpecificOptionGroup::get()->lastUserHubUrl(); };
+    const IString personal = ToIString(service.hub(project.hubId)->url());
+    for (const char* time : {"first", "second"}) {
+        SCOPED_TRACE(time);
+        for (int page = 0; page < 5; ++page)
+            DialogScript::get()->add(L"proceed_btn", L"click");
+        TeamIntroductionDlgTask::queueOnce();
+        waitUntil([&] { return enteredTeam() == L"https://my-first-team.varn.local"; });
+        EXPECT_EQ(service.projects("my-first-team").size(), 2u)
+            << "the new team must have projects to begin with";
+        EXPECT_EQ(service.hubs().size(), 2u);
+        TeamPickerMgr::switchToTeamHub(personal, false);
+        waitUntil([&] { return enteredTeam() == personal; });
+    }
 }
 
 }  // namespace
