@@ -7,6 +7,7 @@
 #include <benchmark/benchmark.h>
 #include <embree3/rtcore.h>
 
+#include <malloc.h>
 #include <unistd.h>
 
 #include <cmath>
@@ -47,6 +48,8 @@ public:
     /// The least work to show the file: reading its bytes and building a scene of the triangles.
     double millisecondsToShow(const QString& name, RTCSceneFlags kind) const {
         static const RTCDevice device = rtcNewDevice(nullptr);
+        // The application begins without memory, so the bare work doesn't reuse that of earlier benchmarks.
+        ::malloc_trim(0);
         QElapsedTimer clock;
         clock.start();
         const QByteArray bytes = contentOf(name);
