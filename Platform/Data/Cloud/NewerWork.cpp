@@ -99,8 +99,6 @@ private:
                                                     : NewerWork::updateBetween;
             canBeUpdated |= remedy != NewerWork::none;
             add(remedy, link, version, lacking.isMissing() ? lacking.reason() : IString());
-            if (Store::lineageOf(version) != source)
-                found_.back().way.push_back(nameOfPart(*link, version));
             if (!isOwn)
                 found_.back().name = holder;
         }
@@ -173,6 +171,8 @@ private:
         // What waits for its upload becomes the next version.
         const int newest = std::max(state.latestVersion, Store::numberOfVersion(urn) + 1);
         found_.push_back({remedy, link, Store::versionId(lineage, newest), state.name, reason, way_});
+        if (link->keepsGeometry() && lineage != ToHString(link->lineageId()))
+            found_.back().way.push_back(nameOfPart(*link, urn));
     }
 
     const Document& open_;

@@ -82,8 +82,21 @@ Result dumpData(const Parameters& parameters) {
 /// Returns a line for each reference that is not the newest version, with the chain of designs that leads to
 /// it.
 Ks::IString outOfDateReferences(const Ks::Document& document) {
+    const auto all = Ks::NewerWork::all(document);
+    const auto shown = [](const Ks::NewerWork& newer) {
+        return std::pair(newer.link, Ks::Store::lineageOf(newer.urn));
+    };
+    // One line is enough for a design that has a newer version and also can't be had, such as a configuration
+    // that was changed and then deleted.
+    std::set<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::HString>> explained;
+    for (const Ks::NewerWork& newer : all) {
+        if (!newer.reason.empty())
+            explained.insert(shown(newer));
+    }
     Ks::IString text;
-    for (const Ks::NewerWork& newer : Ks::NewerWork::all(document)) {
+    for (const Ks::NewerWork& newer : all) {
+        if (newer.reason.empty() && explained.contains(shown(newer)))
+            continue;
         const bool isDerived = newer.link->linkType() == Ks::LinkInfo::derived;
         const Ks::IString kind = !isDerived                       ? L"XREF"
                                  : newer.link->nonVeltraCADFile() ? L"XREF(Manyform)"

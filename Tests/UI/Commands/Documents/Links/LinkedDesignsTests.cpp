@@ -1121,6 +1121,26 @@ TEST_F(LinkedDesignsTest, AReportNamesAMissingSourceAndNotItsChangedParts) {
                 AllOf(HasSubstr("Rack]\t\tIt is in the trash."), Not(HasSubstr("Pin"))));
 }
 
+TEST_F(LinkedDesignsTest, AReportNamesADeletedPartOnceAlsoIfItHasANewerVersion) {
+    Document* const rack = newDesign(L"Rack");
+    addBody(rack, L"Block", 1);
+    configure(rack);
+    const HString full = item("Full", Store::configurationFolderId(save(rack, "Rack"))).id;
+    Document* const room = newDesign(L"Room");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + full);
+    save(room, "Room");
+    Document* const drawing = drawingOf(room, "Sheet");
+    addBody(rack, L"Rod", 2);
+    save(rack);
+    const auto* const table = ConfigurationTable::of(rack);
+    table->asset()->remove(table->row(L"Full"));
+    save(rack);
+    activate(drawing);
+    const HString report = run("Document.DumpOODReferences");
+    EXPECT_THAT(report, HasSubstr("Sheet >> Room >> Rack (Full)]\t\tThis configuration was deleted"));
+    EXPECT_EQ(std::ranges::count(report, '\n'), 1) << report;
+}
+
 TEST_F(LinkedDesignsTest, ADrawingOfAConfigurationLacksNothingAfterUndo) {
     Document* const rack = newDesign(L"Rack");
     addBody(rack, L"Block", 1);
