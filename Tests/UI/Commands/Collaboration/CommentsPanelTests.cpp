@@ -548,6 +548,29 @@ TEST_F(CommentsPanel, APostSaysThatAColleagueHasChangedTheAssemblyMeanwhile) {
     page->expect("find('textarea').value", "Too thin");
 }
 
+TEST_F(CommentsPanel, ACommentArrivesWithItsSaveAlthoughAnEarlierOneIsNotNeeded) {
+    Document* const frame = design("Frame", {bracket});
+    const HString assembly = ToHString(frame->lineageId());
+    addBody(bracket, L"Rib", 2);
+    save(bracket);
+    activate(frame);
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    run("Dashboard.SaveCmd \"Newer bracket\"");
+    addBody(frame, L"Lug", 3);
+    run("Dashboard.SaveCmd Lug");
+    run("Store.Colleague save Frame");
+    run("Store.Answers slow 60000 upload");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    post(*page, "Too thin");
+    page->see(".status", "Uploading");
+    run("Store.Answers good");
+    page->see("article .body", "Too thin");
+    ASSERT_FALSE(service.comments(assembly).empty());
+    EXPECT_EQ(service.comments(assembly).front().version, service.item(assembly).value().tipVersion);
+}
+
 TEST_F(CommentsPanel, ACommentLeadsToTheComponentsThatItsAuthorSaw) {
     Document* const frame = design("Frame", {bracket});
     const HString commented = ToHString(frame->url());

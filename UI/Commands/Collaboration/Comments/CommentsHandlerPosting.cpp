@@ -303,6 +303,9 @@ void CommentsHandler::onDocumentUploaded(const Ks::CloudService::CloudFile& file
 
 /// `reason` is empty if the user has cancelled the upload. Otherwise the project didn't need the save.
 void CommentsHandler::onDocumentUploadCanceled(const HString& urn, const IString& reason) {
+    // The save for the comment is a later one, which is still in the queue.
+    if (!reason.empty() && CloudFileStore::get()->isLineageQueued(urn))
+        return;
     failWaitingPosts(urn,
                      reason.empty() ? localizedString("CommentUploadCancelled", "Upload cancelled") : reason);
 }
