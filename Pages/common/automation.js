@@ -225,16 +225,16 @@ async function settle() {
 }
 
 /**
- * Executes one step: `{ action, locator, text, timeout, … }`. `beforeClosing` is called before work that may close the
- * page.
+ * Executes one step: `{ action, locator, text, timeout, … }`. `onDone` gets the text that it has read. It is called before
+ * work that may close the page or load it again.
  */
-async function perform(step, beforeClosing) {
+async function perform(step, onDone) {
     const { run, settlesFirst } = lookUp(actions, step.action, "action");
     // Steps that expect something to be absent would also succeed too early.
     if (settlesFirst || step.not || step.expectedValue === "false") await settle();
     const outcome = await retry(() => run(step), Number(step.timeout ?? usualPatience));
-    if (typeof outcome !== "function") return outcome;
-    beforeClosing?.();
+    if (typeof outcome !== "function") return onDone(outcome);
+    onDone();
     outcome();
 }
 
@@ -281,24 +281,38 @@ function parse(gherkin) {
     return steps;
 }
 
-/** Runs Gherkin steps and returns the texts that they have read. `onStep` is called with each line before it runs. */
-export async function runSteps(gherkin, { onStep, beforeClosing }) {
-    const read = [];
-    const steps = parse(gherkin);
-    for (const step of steps) {
+/**
+ * Runs steps and returns the texts that they have read. `onStep` is called with the line of each step before it runs, and
+ * `onProgress` when it is done. With the last progress, the steps can continue after the page was loaded again.
+ */
+async function runAll(steps, { onStep, onProgress, progress }) {
+    const { done, read } = progress ?? { done: 0, read: [] };
+    for (const [index, step] of steps.entries()) {
+        if (index < done) continue;
         onStep?.(step.line);
-        const fail = (error) => Promise.reject(new Error(`${step.line}: ${error.message}`));
-        read.push(await perform(step, step === steps.at(-1) ? beforeClosing : undefined).catch(fail));
+        const onDone = (text) => {
+            if (text !== undefined) read.push(text);
+            onProgress?.({ done: index + 1, read });
+        };
+        await perform(step, onDone).catch((error) => {
+            throw step.line ? new Error(`${step.line}: ${error.message}`) : error;
+        });
     }
-    return read.filter((text) => text !== undefined).join("\n");
+    return read.join("\n");
 }
+
+export const runSteps = (gherkin, options) => runAll(parse(gherkin), options);
 
 // ---- communication with the application
 
 const requests = {
-    async KTestWebAutomation(step, say) {
-        const beforeClosing = () => say({ Pulse: true, answerIfClosed: { isPassed: true } });
-        return { diagnosticInfo: await ("gherkin" in step ? runSteps(step.gherkin, { beforeClosing }) : perform(step, beforeClosing)) };
+    async KTestWebAutomation(step, say, progress) {
+        const steps = "gherkin" in step ? parse(step.gherkin) : [step];
+        const onProgress = (now) => {
+            const answer = { isPassed: true, diagnosticInfo: now.read.join("\n") };
+            say({ Pulse: true, progress: now, ...(now.done === steps.length && { answerIfClosed: answer }) });
+        };
+        return { diagnosticInfo: await runAll(steps, { onProgress, progress }) };
     },
     async BulkQuery({ bulkQueryName }) {
         const query = lookUp(queries, bulkQueryName, "query");
@@ -327,13 +341,13 @@ const answerMessage =
 const taken = new Set();
 
 for (const [name, work] of Object.entries(requests)) {
-    on(name, async (data, { request }) => {
+    on(name, async (data, { request, progress }) => {
         if (taken.has(request)) return;
         taken.add(request);
         const say = (message) => void call(answerMessage, { ...message, request });
         const pulses = setInterval(() => say({ Pulse: true }), 3000);
         try {
-            say({ isPassed: true, ...(await work(data, say)) });
+            say({ isPassed: true, ...(await work(data, say, progress)) });
         } catch ({ message }) {
             say({ isPassed: false, retryStep: false, error: message, diagnosticInfo: tidy(document.body.innerText).slice(0, 2000) });
         }

@@ -42,6 +42,8 @@ struct KTestWebLifeCycleController::Exchange {
     Ks::HString answer;
     /// The answer if the page is closed, since the last click may close it before it can answer.
     Ks::HString answerIfClosed;
+    /// What the page has done so far. A click may load the page again, and then it continues from there.
+    Ks::HString progress;
     /// A limit for pages that report forever that they are still working.
     QDeadlineTimer end{std::chrono::minutes(10)};
 };
@@ -64,6 +66,8 @@ Ks::HString KTestWebLifeCycleController::sendEventToBrowserAndGetResult(SingleTa
     package["request"] = exchange.request;
     for (int attempt = 0; attempt < mostAttempts && exchange.page && !exchange.end.hasExpired(); ++attempt) {
         exchange.answer.clear();
+        if (!exchange.progress.empty())
+            package["progress"] = Ks::JSONNode(exchange.progress);
         exchange.page->sendJavascriptEvent("KTestWebAutomation", package.stringify());
         if (waitForPulseOrData(exchange) && isFinal(Ks::JSONNode(exchange.answer)))
             break;
@@ -89,7 +93,9 @@ void KTestWebLifeCycleController::handleBrowserEvents(const Ks::JSONNode& messag
         exchange->state = message.exists("Pulse") ? Exchange::pulseReceived : Exchange::done;
         if (exchange->state == Exchange::done)
             exchange->answer = PageMessages::textOf(message);
-        else if (message.exists("answerIfClosed"))
+        if (message.exists("progress"))
+            exchange->progress = message["progress"].stringify();
+        if (message.exists("answerIfClosed"))
             exchange->answerIfClosed = message["answerIfClosed"].stringify();
     }
 }

@@ -144,6 +144,21 @@ TEST_F(PageAutomation, RepeatsRequestsUntilAnAnswerIsFinalOrThePageIsGone) {
     EXPECT_FALSE(soon.hasExpired());
 }
 
+TEST_F(PageAutomation, ContinuesAfterAClickThatLoadsThePageAgain) {
+    load(R"(<button id=next>Next</button><p id=out></p><script type=module>
+        import "../common/bridge.js";
+        const loads = (sessionStorage.loads = Number(sessionStorage.loads ?? 0) + 1);
+        out.textContent = `Page ${loads}`;
+        if (loads === 3) next.remove();
+        next.onclick = () => location.reload();
+        </script>)");
+    const QScopedValueRollback hurry(exchange.patience, 2000);
+    const IString steps =
+        L"Given I read '#out'; When I click 'Next'; Then '#out' should show 'Page 2'; "
+        L"When I click 'Next'; And I wait for the page; Then I read '#out'";
+    EXPECT_EQ(message(L"Test.Page form " + Strings::quote(steps)), "Page 1\nPage 3");
+}
+
 TEST_F(PageAutomation, RefusesWhatItCannotAsk) {
     const std::pair<const wchar_t*, const char*> cases[] = {
         {L"Test.Validate DataPanelValidator", "All parameters should be filled."},
