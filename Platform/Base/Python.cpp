@@ -68,17 +68,26 @@ multiprocessing.spawn.get_preparation_data = _refuse_new_processes
 signal.signal(signal.SIGURG, _kvn.pause)
 
 def _handle(signalnum, handler, set=signal.signal):
-    """SIGURG wakes a script that waits, so its handler stays. The program gets the other signals back when the
-    script has ended."""
+    """SIGURG wakes a script that waits, so its handler stays. For the other signals, the default is what the program
+    does. It gets them back when the script restores the default or has ended."""
     if signalnum == signal.SIGURG:
         return _kvn.pause
+    before = signal.getsignal(signalnum)
     _kvn.lend(signalnum)
-    return set(signalnum, handler)
+    set(signalnum, handler)
+    if handler == signal.SIG_DFL:
+        _kvn.take_back(signalnum)
+    return before
+
+def _handler(signalnum, get=signal.getsignal):
+    """Python itself also remembers the handlers of former scripts."""
+    handler = get(signalnum)
+    return handler if _kvn.is_lent(signalnum) else signal.SIG_DFL
 
 def _block(how, mask, change=signal.pthread_sigmask):
     return change(how, set(mask) - {signal.SIGURG})
 
-signal.signal, signal.pthread_sigmask = _handle, _block
+signal.signal, signal.getsignal, signal.pthread_sigmask = _handle, _handler, _block
 
 class CommandError(RuntimeError):
     """A text command failed; its message says why."""
@@ -360,11 +369,20 @@ std::optional<LongWork::InSteps> watched;
 std::map<int, struct sigaction> lentSignals;
 
 PyObject* lendSignal(PyObject*, PyObject* number) {
-    const int signal = PyLong_Check(number) ? int(PyLong_AsLong(number)) : 0;
+    const int signal = int(PyLong_AsLong(number));
     struct sigaction now {};
     if (::sigaction(signal, nullptr, &now) == 0)
         lentSignals.try_emplace(signal, now);
-    PyErr_Clear();  // Python itself refuses wrong numbers
+    Py_RETURN_NONE;
+}
+
+PyObject* isSignalLent(PyObject*, PyObject* number) {
+    return PyBool_FromLong(lentSignals.contains(int(PyLong_AsLong(number))));
+}
+
+PyObject* takeSignalBack(PyObject*, PyObject* number) {
+    if (const auto lent = lentSignals.extract(int(PyLong_AsLong(number))))
+        ::sigaction(lent.key(), &lent.mapped(), nullptr);
     Py_RETURN_NONE;
 }
 
@@ -559,6 +577,10 @@ PyObject* flush(PyObject*, PyObject*) {
 /// Called in a process that a script has forked. If a thread has forked it, it ends by `exit`, which would
 /// remove the temporary files of the program.
 PyObject* leaveProgram(PyObject*, PyObject*) {
+    // Signals end this process by default, as the program no longer handles them here.
+    for (auto& [signal, action] : lentSignals)
+        if (action.sa_handler != SIG_IGN)
+            action = {};
     ::on_exit([](int status, void*) { ::_exit(status); }, nullptr);
     Py_RETURN_NONE;
 }
@@ -627,6 +649,8 @@ PyMethodDef functions[] = {{"run", runLine, METH_O, nullptr},
                            {"form", formOf, METH_O, nullptr},
                            {"keep", keep, METH_O, nullptr},
                            {"lend", lendSignal, METH_O, nullptr},
+                           {"is_lent", isSignalLent, METH_O, nullptr},
+                           {"take_back", takeSignalBack, METH_O, nullptr},
                            {"pause", pause, METH_VARARGS, nullptr},
                            {"print", print, METH_O, nullptr},
                            {"flush", flush, METH_NOARGS, nullptr},

@@ -219,6 +219,31 @@ thread.join(60)
     std::signal(SIGTERM, before);
 }
 
+TEST(Python, AScriptCanRestoreWhatTheProgramDoesAtASignal) {
+    static volatile std::sig_atomic_t asked = 0;
+    const auto before = std::signal(SIGTERM, [](int) { asked = asked + 1; });
+    Ks::Status status;
+    EXPECT_EQ(script(R"(
+import os, signal
+for original in signal.getsignal(signal.SIGTERM), signal.signal(signal.SIGTERM, signal.SIG_IGN):
+    signal.signal(signal.SIGTERM, original)
+    signal.raise_signal(signal.SIGTERM)
+    signal.signal(signal.SIGTERM, signal.SIG_IGN)
+    signal.raise_signal(signal.SIGTERM)
+child = os.fork()
+if not child:
+    signal.signal(signal.SIGTERM, signal.SIG_DFL)
+    signal.raise_signal(signal.SIGTERM)
+    os._exit(0)
+print(os.WTERMSIG(os.waitpid(child, 0)[1]) == signal.SIGTERM)
+)",
+                     status),
+              "True\n");
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(asked, 2);
+    std::signal(SIGTERM, before);
+}
+
 TEST(Python, AFileGetsNoSignalsThatAFormerScriptWantedToHear) {
     const Ks::TemporaryFile file("txt");
     Ks::Status status;
