@@ -207,8 +207,17 @@ std::shared_ptr<File> awaitFile(Folder& folder, const HString& name, Made made, 
         waitFor(hasArrived, 10'000, false);
         status += folder.awaitContent();
     }
-    const auto file = find(true);
-    return file ? file : onlyFileNamed(files, name, status);
+    // The queue is asked first, since an upload that arrives in between leaves it.
+    const auto uploads = uploadsOfNewFiles(folder.id());
+    if (const auto file = find(true))
+        return file;
+    if (!std::ranges::count(uploads, ToIString(name), &CloudService::QueueItem::name))
+        return onlyFileNamed(files, name, status);
+    status.addError(StringTable::getLocalizedString(
+                        "Platform", "UploadToPath",
+                        "A file of this name is still being uploaded. Try again when it has arrived."),
+                    "PATH");
+    return nullptr;
 }
 
 std::vector<HString> namesOf(std::string_view path) {

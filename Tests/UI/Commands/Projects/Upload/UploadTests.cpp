@@ -1145,6 +1145,25 @@ TEST_F(Upload, AReplayTellsWhatBecomesOfItsUploadsAndListsThemOnce) {
     EXPECT_THAT(names(inbox.id), ElementsAre("plan"));
 }
 
+TEST_F(Upload, APathDoesNotMeanAnotherFileWhileItsDesignIsBeingUploaded) {
+    upload({file("Wedge.pdf")});
+    const HString sheet = item("Wedge", inbox.id).id;
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    EXPECT_TRUE(start({sample("Wedge.stl")}).isOk());
+    const HString path = ToHString(CloudBrowser::Transcript::Object::toPath(ToIString(inbox.id))) + "/Wedge";
+    const auto find = [&](HString text) {
+        CloudBrowser::Transcript::Object found;
+        const Status status = found.toObject(text.replace(text.find(":F="), 3, ":L="), found.id, found.type);
+        return status.isOk() ? found.id : ToHString(status.toString());
+    };
+    EXPECT_THAT(find(path), HasSubstr("still being uploaded"));
+    EXPECT_EQ(find(path + ".pdf"), sheet);
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    waitForUploads();
+    EXPECT_EQ(find(path), find(path + ".v3d"));
+    EXPECT_NE(find(path), sheet);
+}
+
 TEST_F(Upload, ARecordedLineAboutAFileDoesNotFindTheUploadOfItsName) {
     using Object = CloudBrowser::Transcript::Object;
     HString found;
