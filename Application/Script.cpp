@@ -40,6 +40,7 @@ Script::~Script() {
 
 void Script::listen() {
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
+    Ku::OnlineStatusUIEventSource::get()->subscribe(this);
 }
 
 void Script::start() {
@@ -212,6 +213,10 @@ static bool awaitUploads() {
 /// continue the uploads, but scripts expect the files in their project at the end.
 void Script::waitForUploads() {
     auto* const store = Ks::CloudService::CloudFileStore::get();
+    // If the connection has just come back, the uploads begin only after the service has answered.
+    constexpr int patienceForSwitch = 10000;
+    Ks::waitUnlessClosing([&] { return !isGoingOnline_ || store->getAllQueuedFiles().empty(); },
+                          patienceForSwitch);
     // Uploads that have failed several times get a last attempt, since the service may be well again.
     if (awaitUploads() && store->isUploading()) {
         store->startUploadThreads();

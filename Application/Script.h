@@ -2,6 +2,7 @@
 
 #include "Platform/Base/ScriptLine.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "UI/Client/Cloud/OnlineStatusUIEvents.h"
 
 #include <set>
 #include <vector>
@@ -10,7 +11,7 @@ namespace Veltra {
 
 /// An automated run: text commands, one after the other, as if a person had typed them. The run ends at the
 /// first one that fails, since the others depend on it, unless its line begins with "-".
-class Script : private Ks::CloudFileStoreEventSite {
+class Script : private Ks::CloudFileStoreEventSite, private Ku::OnlineStatusUIEventSite {
 public:
     explicit Script(std::vector<Ks::IString> lines) : lines_(std::move(lines)) {}
     ~Script() override;
@@ -39,6 +40,10 @@ private:
     /// Waits for the user's uploads, because a sign-out closes their queue and the list of jobs, which tell
     /// what failed.
     void onPreSignOut(Ks::CloudFileStoreEvent&) override { waitForUploads(); }
+    void iconStatusChanged(Ku::StatusIconChangeEvent&) override { isGoingOnline_ = false; }
+    void switcherStatusChanged(Ku::StatusIconChangeEvent& event) override {
+        isGoingOnline_ = event.iconStatus() == Ku::StatusIconChangeEvent::switching;
+    }
     void waitForUploads();
     void leave();
 
@@ -55,6 +60,7 @@ private:
     /// The waiting answers that `nameUnusedAnswers` has named.
     std::multiset<Ks::IString> namedAnswers_;
     bool failed_ = false;
+    bool isGoingOnline_ = false;
 };
 
 }  // namespace Veltra

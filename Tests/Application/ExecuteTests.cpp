@@ -416,6 +416,20 @@ TEST(Execute, draws_the_pictures_of_all_designs_that_it_uploads) {
     service.close();
 }
 
+TEST(Execute, uploads_what_was_saved_offline_if_the_connection_has_just_come_back) {
+    const auto data = Tests::newFolder();
+    const auto outcome =
+        Tests::execute({"Service.Cable out", "Document.Create VeltraAssetType",
+                        "Dashboard.SaveCmd First Frame", "Store.Answers slow 1000 hubs", "Service.Cable in"},
+                       data);
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    auto& service = *Ks::LocalService::get();
+    ASSERT_TRUE(service.open(data / "data" / "service").isOk());
+    service.signIn(service.localUserId());
+    EXPECT_EQ(service.search(service.hubs().at(0).id, "Frame").size(), 1);
+    service.close();
+}
+
 /// A replay asks nothing, so it would carry out a recorded command that the user has cancelled.
 TEST(Execute, records_nothing_that_was_cancelled) {
     const auto folder = Tests::newFolder();
