@@ -57,10 +57,11 @@ TEST(SafetyJourney, a_renamed_design_keeps_its_name_and_outlives_its_cached_copy
         data);
     EXPECT_EQ(second.status, 0) << second.errors;
 
-    const auto third = Tests::execute(
-        {"Store.Tree", "Document.Open " + QString::fromStdString(cached), "AssetMgt.MarkDirty",
-         "Store.Answers slow 1000 upload", "Dashboard.SaveCmd Third", "Store.Colleague role Other reader"},
-        data);
+    const auto third =
+        Tests::execute({"Store.Tree", "Document.Open " + QString::fromStdString(cached), "AssetMgt.MarkDirty",
+                        "Store.Answers slow 60000 upload", "Dashboard.SaveCmd Third",
+                        "Store.Colleague role Other reader", "Store.Answers good"},
+                       data);
     EXPECT_THAT(third.output, HasSubstr("\"description\": \"Second\""));
     EXPECT_EQ(third.status, 1);
     EXPECT_THAT(third.errors, HasSubstr("\"Other\" has not arrived in its project"));
