@@ -474,7 +474,8 @@ void unpin(LinkInfo& link, const IString& formerVersionUrn) {
 
 HString separateCopyOf(const Document& component) {
     const auto file = openVersion(component);
-    return file ? file->openArguments["copied"][file->versionUrn].asHString() : "";
+    // A read-only copy of a version comes from the project, and never had the changes.
+    return file && file->isWorkingCopy() ? file->openArguments["copied"][file->versionUrn].asHString() : "";
 }
 
 void followedSeparateCopies(Document& document) {

@@ -19,6 +19,8 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/JobManager.h"
 
+#include <boost/format.hpp>
+
 namespace Ks::CloudService {
 
 static IString text(const char* key, const char* english) {
@@ -303,8 +305,24 @@ void awaitMissingSaves(const HString& urn, Status& status) {
         awaitLastSave(next, status);
 }
 
+/// Returns which design has the user's last save, if somebody had converted the open one, so that the upload
+/// has made a separate copy. Empty if there is none.
+static IString nameOfSeparateCopy(const HString& lineage) {
+    Document* const open = openWorkingCopy(lineage);
+    const HString copy =
+        open && EarlierVersions::isInWork(*open) ? EarlierVersions::separateCopyOf(*open) : HString();
+    const auto item = copy.empty() ? std::nullopt : LocalService::get()->item(Store::lineageOf(copy));
+    return item ? ToIString(item->name) : IString();
+}
+
 IString whatProjectLacks(const HString& urn, bool hiddenToo) {
     const HString lineage = Store::lineageOf(urn);
+    if (const IString copy = nameOfSeparateCopy(lineage); !copy.empty())
+        return (boost::wformat(text("SavedInCopy",
+                                    "It was converted to a configured design, and what you had saved is in "
+                                    "\"%1%\" now. Open that one instead.")) %
+                copy)
+            .str();
     const IString unsaved = text("ChangesUnsaved", "There are unsaved changes. Save the design first.");
     const auto isChanged = [hiddenToo](const HString& design) {
         Document* const open = openWorkingCopy(design);

@@ -81,8 +81,8 @@ IString missingSave(const HString& urn);
 IString lostWork(const HString& urn);
 /// Waits up to ten seconds for each running upload that `missingSave` would report.
 void awaitMissingSaves(const HString& urn, Status& status);
-/// Returns why the project doesn't have all of the user's work on a design and its components: there are
-/// unsaved changes, or a last save hasn't arrived. Empty if it has everything. Without `hiddenToo`, it
+/// Returns why the project doesn't have all of the user's work on a design and its components: something is
+/// unsaved, hasn't arrived, or became a separate copy. Empty if it has everything. Without `hiddenToo`, it
 /// doesn't matter if the user has only hidden something, or activated another configuration.
 IString whatProjectLacks(const HString& urn, bool hiddenToo = true);
 

@@ -1092,6 +1092,20 @@ TEST_F(CommentsPanel, AFailedSaveOfNewerComponentsPostsNothing) {
     EXPECT_TRUE(service.comments(ToHString(frame->lineageId())).empty());
 }
 
+TEST_F(CommentsPanel, ACommentOnChangesThatBecameASeparateCopyDoesNotGoToTheConvertedDesign) {
+    run("KuCommands.WorkOffline 1");
+    addBody(bracket, L"Rib", 2);
+    run("Dashboard.SaveCmd Saved");
+    run("Store.Colleague convert Bracket");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    post(*page, "Keep me");
+    page->see(".status", "Bracket (2)");
+    EXPECT_TRUE(service.comments(lineage).empty());
+}
+
 TEST_F(CommentsPanel, ThePinLeavesWhatTheUserHasSelected) {
     Document* const assembly = design("Frame", {bracket});
     const ObjectPath component(Comp::rootComponentOf(assembly->activeAsset())->instances().at(0));

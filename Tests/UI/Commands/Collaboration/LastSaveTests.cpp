@@ -300,6 +300,30 @@ TEST_F(LastWork, OnAComponentThatIsChangedInItsOwnTabIsMissedInItsClosedAssembly
     EXPECT_THAT(ToHString(attempt("Document.Derive Rack").message), testing::HasSubstr(missed));
 }
 
+TEST_F(LastWork, IsInASeparateCopyWhileTheDesignThatAColleagueHasConvertedIsStillOpen) {
+    Document* const pin = design("Pin");
+    const HString lineage = ToHString(pin->lineageId());
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Second", 2);
+    run("Dashboard.SaveCmd Second");
+    run("Store.Colleague convert Pin");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    Tests::waitUntil([&] { return EarlierVersions::isOutdated(*pin); });
+    EXPECT_THAT(checkNamed(lineage, "Commands.Start CreateVersionCommand" + naming(lineage)),
+                testing::HasSubstr("An earlier state of the design is open"));
+    for (const char* const line : {"KuCommands.NewDrawingFromDesignCmd", "Document.Derive /new"}) {
+        activate(pin);
+        EXPECT_THAT(ToHString(attempt(line).message),
+                    testing::HasSubstr("what you had saved is in \"Pin (2)\""));
+    }
+    closeAll();
+    EXPECT_EQ(CloudService::whatProjectLacks(lineage), L"");
+    open(item("Pin (2)", home).id);
+    run("Document.Derive /new");
+    EXPECT_EQ(visibleBodies(shown()->activeAsset()).size(), 2u);
+}
+
 TEST_F(LastWork, CanGetANameWhileSomethingIsOnlyHidden) {
     const HString pin = ToHString(design("Pin")->lineageId());
     const HString rack = ToHString(design("Rack", {shown()})->lineageId());

@@ -3,6 +3,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/SavedView.h"
@@ -54,6 +55,11 @@ bool needsSave(Ks::Document& document) {
 bool needsVersion(Ks::Document& document) {
     return needsSave(document) || (Ks::Utility::isSavedWithComponents(document) &&
                                    Ks::EarlierVersions::showsOtherComponents(document));
+}
+
+/// Whether no version of the design has what the user sees, since his last save became a separate copy.
+bool isInSeparateCopy(const Ks::Document& document) {
+    return !Ks::EarlierVersions::separateCopyOf(document).empty();
 }
 
 /// Says that other people see the design without the changes that aren't saved, and why they aren't.
@@ -157,7 +163,7 @@ void CommentsHandler::handlePost(Call& call) {
         Service::get()->reply(call.text("parentId"), post.request, post.requestToken, call.status);
     } else {
         post.request.setViewable(Viewables::getActiveViewableID());
-        if (needsVersion(*post.document.get())) {
+        if (needsVersion(*post.document.get()) || isInSeparateCopy(*post.document.get())) {
             Ks::Application::get()->tasks()->add([this, post] { postAfterSave(post); });
         } else {
             if (!Ks::UnsavedWork(post.document.get()).isEmpty())
@@ -234,6 +240,9 @@ bool CommentsHandler::addLink(Call& call, PendingPost& post) {
 }
 
 void CommentsHandler::postAfterSave(const PendingPost& post) {
+    if (post.document && isInSeparateCopy(*post.document.get()))
+        return reportPostingProxyStatus(post.requestToken, eFailed,
+                                        Ks::CloudService::whatProjectLacks(post.urn));
     Ks::Status save;
     if (post.document && needsVersion(*post.document.get())) {
         reportPostingProxyStatus(post.requestToken, eSavingDocument);
