@@ -194,7 +194,13 @@ IString DesignState::reason() const {
     if (main() == newerVersion && isOfLostVersion)
         return text("StateOtherVersion", "Its project has another state than the one that is shown.");
     const About &about = table[main()], &newer = table[newerVersion];
-    const IString fact = text(about.key, about.text);
+    // A copy of what is already on its way would be needless.
+    const IString fact =
+        main() == reserved && has(waitingForUpload)
+            ? text("StateReservedWaiting",
+                   "%1% is editing it. What you have saved will be uploaded as soon as it is released. To "
+                   "keep later changes until then, use Save As.")
+            : text(about.key, about.text);
     if (about.remedy == Remedy::restore)
         return fact + L" " +
                (mayRestore ? text("RestoreIt", "Restore it to go on using the design.")

@@ -324,6 +324,21 @@ TEST_F(LastWork, IsInASeparateCopyWhileTheDesignThatAColleagueHasConvertedIsStil
     EXPECT_EQ(visibleBodies(shown()->activeAsset()).size(), 2u);
 }
 
+TEST_F(LastWork, NeedsNoCopyWhileItWaitsForAColleague) {
+    Document* const pin = design("Pin");
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Second", 2);
+    run("Dashboard.SaveCmd Second");
+    run("Store.Colleague reserve Pin");
+    run("KuCommands.WorkOffline 0");
+    const auto reason = [&] { return ToHString(DesignStates::get()->of(*pin).reason()); };
+    const HString told = "Robin Berg is editing it. What you have saved will be uploaded";
+    Tests::waitUntil([&] { return reason().starts_with(told); });
+    EXPECT_THAT(reason(), testing::StartsWith(told));
+    run("Store.Colleague release Pin");
+    waitForUploads();
+}
+
 TEST_F(LastWork, CanGetANameWhileSomethingIsOnlyHidden) {
     const HString pin = ToHString(design("Pin")->lineageId());
     const HString rack = ToHString(design("Rack", {shown()})->lineageId());
