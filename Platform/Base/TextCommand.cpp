@@ -108,7 +108,8 @@ double TextCommandParameters::parameterAsDouble(int index) const {
 
 std::filesystem::path TextCommandParameters::parameterAsTarget(int index) const {
     const std::filesystem::path file = FileUtil::fullPath(parameter(index));
-    if (!file.lexically_normal().has_filename())
+    // A name of blanks would make a file that its user doesn't find again.
+    if (Strings::trimmed(ToIString(file.lexically_normal().stem().string())).empty())
         throw std::invalid_argument("\"" + ToHString(parameter(index)) + "\" names no file");
     // Without a closing quote, the next lines of a script become a part of the name.
     if (parameter(index).find(L'\n') != IString::npos)

@@ -18,6 +18,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/LocalServiceData.h"
 #include "Platform/Data/Session/JobManager.h"
 
 #include <boost/format.hpp>
@@ -377,6 +378,10 @@ CloudFileStore::Path CloudFileStore::createItem(std::string_view documentType, c
     const auto folder = service->folder(file.parentFolderUrn);
     if (const Status closed = checkFolder(folder); closed.isError()) {
         status += closed;
+        return {};
+    }
+    if (Store::usualName(ToHString(name)).empty()) {
+        status.addError(text("NoName", "Enter a name."), "INVALID_NAME");
         return {};
     }
     if (CloudBrowser::SystemForbiddenChars::check(file.name)) {

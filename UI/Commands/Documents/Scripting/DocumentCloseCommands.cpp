@@ -100,12 +100,14 @@ Result rename(const Parameters& parameters) {
     Ks::Document* const document = activeDocument();
     if (!document)
         return {1, L"There is no active document"};
-    if (Ks::CloudBrowser::SystemForbiddenChars::check(parameters[0]))
+    const Ks::IString name = Ks::Strings::trimmed(parameters[0]);
+    if (name.empty())
+        return {1, L"The document needs a name."};
+    if (Ks::CloudBrowser::SystemForbiddenChars::check(name))
         return {1, L"A name can't contain line breaks or control characters. Choose another name."};
     const Ks::StrongRef<Ks::Document> alive(document);
     if (document->isCloud()) {
-        const Ks::Status renamed =
-            renameInProject(Ks::ToHString(document->lineageId()), Ks::ToHString(parameters[0]));
+        const Ks::Status renamed = renameInProject(Ks::ToHString(document->lineageId()), Ks::ToHString(name));
         if (renamed.isError())
             return Result(renamed);
         // The call of `documentName` below would mark the document as changed, but an earlier version can't
@@ -113,11 +115,11 @@ Result rename(const Parameters& parameters) {
         if (Ks::EarlierVersions::isEarlierVersion(*document)) {
             CommandContext context = CommandContext::emptyContext();
             context.addArgument("extUrn", document->lineageId());
-            context.addArgument("name", parameters[0]);
+            context.addArgument("name", name);
             return CommandRun(L"CyclonRefreshRenamedItemCommand", context).result();
         }
     }
-    document->documentName(parameters[0]);
+    document->documentName(name);
     return {};
 }
 
