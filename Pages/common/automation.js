@@ -182,17 +182,17 @@ function press(key) {
 
 /**
  * The actions of steps. `run` throws an error until the page is ready for it. It returns the text that it has read, or a
- * function for work that may close the page. With `settlesFirst`, the action waits until the page has stopped changing,
- * since it would succeed immediately while the page is still loading.
+ * function for work that may close the page. With `settlesFirst`, the action waits until the page has stopped changing.
+ * Otherwise it would succeed immediately while the page is still loading, or act on an item of the former list.
  */
 const actions = {
     find: { run: see },
     read: { run: ({ locator }) => properties.value(locator), settlesFirst: true },
     query: { run: ({ text }) => listOf(text), settlesFirst: true },
     list: { run: ({ query, text }) => expectEqual(`The list of ${query}`, listOf(query), text) },
-    click: { run: mouse("click") },
-    doubleClick: { run: mouse("click", "dblclick") },
-    rightClick: { run: mouse("contextmenu") },
+    click: { run: mouse("click"), settlesFirst: true },
+    doubleClick: { run: mouse("click", "dblclick"), settlesFirst: true },
+    rightClick: { run: mouse("contextmenu"), settlesFirst: true },
     type: { run: type },
     press: { run: ({ text }) => () => press(text), settlesFirst: true },
     assert: { run: assert },
@@ -230,8 +230,10 @@ async function settle() {
  */
 async function perform(step, onDone) {
     const { run, settlesFirst } = lookUp(actions, step.action, "action");
+    // A dialog can be cancelled while its work is still running.
+    const isInDialog = step.action === "click" && find(step.locator)?.closest("dialog");
     // Steps that expect something to be absent would also succeed too early.
-    if (settlesFirst || step.not || step.expectedValue === "false") await settle();
+    if ((settlesFirst && !isInDialog) || step.not || step.expectedValue === "false") await settle();
     const outcome = await retry(() => run(step), Number(step.timeout ?? usualPatience));
     if (typeof outcome !== "function") return onDone(outcome);
     onDone();

@@ -112,6 +112,29 @@ TEST_F(PageAutomation, IsNeverTooFastForAQuestion) {
               "");
 }
 
+TEST_F(PageAutomation, ClicksOnlyInTheListThatTheLastClickHasOpened) {
+    load(R"(<button id=next>Next</button><div class=place><button>Pin</button></div><p id=out></p>
+        <script type=module>
+        import "../common/bridge.js";
+        import { confirm } from "../common/dialog.js";
+        import { load } from "../common/state.js";
+        const place = document.querySelector(".place");
+        const pin = (folder) => (place.firstChild.oncontextmenu = () => (out.textContent = folder));
+        const later = (time) => new Promise((resolve) => setTimeout(resolve, time));
+        pin("Old");
+        next.onclick = () => load(place, () => later(1000), () => void pin("New"));
+        place.firstChild.onclick = () => {
+            confirm({ title: "Slow", text: "", confirm: "Go", work: () => load(place, () => later(60000)) });
+        };
+        </script>)");
+    EXPECT_EQ(
+        message(L"Test.Page form \"When I click '#next'; And I right-click 'Pin'; Then I read '#out'\""),
+        "New");
+    const QDeadlineTimer soon(20000);
+    EXPECT_EQ(message(L"Test.Page form \"When I click 'Pin'; And I click 'Go'; And I click 'Cancel'\""), "");
+    EXPECT_FALSE(soon.hasExpired()) << "a dialog can be cancelled while it works";
+}
+
 TEST_F(PageAutomation, RepeatsRequestsUntilAnAnswerIsFinalOrThePageIsGone) {
     load(R"(<script type=module>
         import { call, on } from "../common/bridge.js";
