@@ -324,6 +324,30 @@ TEST_F(LastWork, IsInASeparateCopyWhileTheDesignThatAColleagueHasConvertedIsStil
     EXPECT_EQ(visibleBodies(shown()->activeAsset()).size(), 2u);
 }
 
+TEST_F(LastWork, OnAConfigurationCanGetANameWhileItsTabShowsTheVersionBefore) {
+    Document* const pin = design("Pin");
+    addBody(pin, L"Second", 2);
+    activate(pin);
+    run("Configurations.Add Full");
+    run("Configurations.Show Full Second on");
+    ScriptedAnswers::get()->add(L"OK");
+    run("Dashboard.SaveCmd Converted");
+    waitForUploads();
+    run("Configurations.Open Full");
+    const Document* const tab = shown();
+    const HString lineage = ToHString(tab->lineageId());
+    activate(pin);
+    addBody(pin, L"Third", 3);
+    run("Dashboard.SaveCmd Third");
+    waitForUploads();
+    Tests::waitUntil([&] { return EarlierVersions::isOutdated(*tab); });
+    ASSERT_TRUE(EarlierVersions::isOutdated(*tab));
+    run("Commands.Start CreateVersionCommand" + naming(lineage));
+    Tests::waitUntil([&] { return !service.milestones(lineage).empty(); });
+    ASSERT_EQ(service.milestones(lineage).size(), 1u);
+    EXPECT_EQ(service.milestones(lineage).at(0).id, service.item(lineage)->tipVersionId());
+}
+
 TEST_F(LastWork, NeedsNoCopyWhileItWaitsForAColleague) {
     Document* const pin = design("Pin");
     run("KuCommands.WorkOffline 1");

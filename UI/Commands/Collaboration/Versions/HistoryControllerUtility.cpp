@@ -73,9 +73,10 @@ Ks::HString HistoryControllerUtility::getCurrentVersionState(const Ks::HString& 
     Ks::Document* const document = documentInWork(lineage);
     const bool hasChanges = document && !Ks::UnsavedWork(document).isOnlyViewed();
     const Ks::HString code = getCurrentVersionState(document, false, hasChanges, subTypeOf(lineage));
-    // The check above accepts every configuration, but its newest version can be one that the user hasn't
-    // seen.
-    if (code.empty() && document && !Ks::CloudService::hasNewestWork(*document))
+    // The check above accepts every configuration. If somebody else has made it from the design that the user
+    // has open for editing, he hasn't seen its newest version.
+    if (code.empty() && document && !document->isReadOnlyOnDisk() &&
+        !Ks::CloudService::hasNewestWork(*document))
         return "CV_HISTORICAL";
     // An older state would get the name.
     if (!code.empty() ||
