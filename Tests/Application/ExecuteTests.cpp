@@ -325,6 +325,15 @@ TEST(Execute, goes_to_the_newest_version_by_the_name_that_an_earlier_one_has_too
     EXPECT_TRUE(QString::fromStdString(outcome.output).trimmed().endsWith("\nnew")) << outcome.output;
 }
 
+TEST(Execute, opens_a_drawing_by_its_path_while_it_waits_for_its_upload) {
+    const auto wedge = QString::fromStdString(Tests::sourceFolder() / "Tests/Files/Wedge.stl");
+    const auto outcome = Tests::execute(
+        {"Document.newDesignFromLocal \"" + wedge + "\"", "Dashboard.SaveCmd First Pin",
+         "KuCommands.NewDrawingFromDesignCmd", "Service.Cable out", "Dashboard.SaveCmd First Sheet",
+         R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L=My First Project/Sheet")"});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+}
+
 /// As in jobs at night, no language is set.
 TEST(Execute, writes_each_file_of_a_python_script_under_its_own_name) {
     const auto folder = Tests::newFolder();

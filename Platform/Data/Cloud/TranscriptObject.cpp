@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/Rows.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -211,7 +212,11 @@ std::shared_ptr<File> awaitFile(Folder& folder, const HString& name, Made made, 
     const auto uploads = uploadsOfNewFiles(folder.id());
     if (const auto file = find(true))
         return file;
-    if (!std::ranges::count(uploads, ToIString(name), &CloudService::QueueItem::name))
+    // Saved designs and drawings that wait for their upload are among the files already.
+    const auto becomesOne = [&](const auto& upload) {
+        return CloudService::isImport(upload) && upload.name == ToIString(name);
+    };
+    if (std::ranges::none_of(uploads, becomesOne))
         return onlyFileNamed(files, name, status);
     status.addError(StringTable::getLocalizedString(
                         "Platform", "UploadToPath",
