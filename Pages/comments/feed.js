@@ -57,9 +57,8 @@ function showCount() {
 }
 
 /** Keeps the reply that the user has begun to a comment which was deleted, maybe while another design was shown. */
-function rescue({ id }) {
-    if (moveDraft(id)) notify(text("The comment was deleted. Your reply is now in the field for new comments."), { level: "warning" });
-}
+const rescue = ({ id }) =>
+    moveDraft(id, () => notify(text("The comment was deleted. Your reply is now in the field for new comments."), { level: "warning" }));
 
 function setComments(all) {
     // Ignores the comments of a design that was active before. Their parent is the design, except for a reply whose

@@ -107,15 +107,21 @@ export async function renew(draft) {
 export const discard = (draft) =>
     write(draft, { text: "", picture: undefined, link: undefined, token: undefined, failure: undefined });
 
-/** Moves a draft into the one for a new comment, as if the user had written it there. Returns whether there was one. */
-export function moveDraft(id) {
-    if (!hasDraft(id) || draftFor(id).status) return false;
+/**
+ * Moves a draft into the one for a new comment, as if the user had written it there, and calls `moved`. If one of them
+ * is being posted, this waits for the end, since a posted draft is discarded whole.
+ */
+export function moveDraft(id, moved) {
+    if (!hasDraft(id)) return;
     const [former, draft] = [draftFor(id), draftFor(app.draft)];
+    const posting = [former, draft].find(({ status }) => status);
+    if (posting) return void (posting.waiting ??= []).push(() => draft.id === app.draft && moveDraft(id, moved));
     const text = [draft.text, former.text].filter(Boolean).join("\n\n");
-    write(draft, { text, picture: draft.picture ?? former.picture, link: draft.link ?? former.link });
+    const [picture, link, failure] = ["picture", "link", "failure"].map((name) => draft[name] ?? former[name]);
+    write(draft, { text, picture, link, failure });
     discard(former);
     draft.changed?.();
-    return true;
+    moved?.();
 }
 
 /** Moves what the user has begun to write about a design into the one that it was converted to. */
@@ -160,6 +166,7 @@ function end(draft, { statusType, reason }) {
     else write(draft, { token: undefined, failure: [text("Post failed"), reason].filter(Boolean).join(": ") });
     tell(draft, undefined);
     if (statusType === "Posted") draft.close?.();
+    for (const move of draft.waiting?.splice(0) ?? []) move();
 }
 
 /** Waits for the end of a request, which an earlier page may have started. */

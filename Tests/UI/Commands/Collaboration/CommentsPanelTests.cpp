@@ -931,10 +931,24 @@ TEST_F(CommentsPanel, TheUserDecidesWhatBecomesOfUnsentWords) {
     waitUntil([&] { return service.comments(lineage).empty(); });
     page->click(".heading button");
     page->expect("find('.writing textarea').value", "Not at all");
+    page->click(".writing button", "Cancel");
+
+    // The list is loaded again while another comment is being posted.
+    run("Store.Colleague comment Bracket Thin");
+    page->click(".heading button");
+    page->see("article .body", "Thin");
+    page->click("article .text");
+    write(*page, "article", "Not at all");
+    run("Store.Colleague uncomment Bracket");
+    ASSERT_TRUE(service.answers("slow", 1500, "comments").isOk());
+    page->click(".heading button");
+    post(*page, "Gone soon");
+    page->see("article .body", "Gone soon");
+    page->expect("find('.writing textarea').value", "Not at all");
+    page->click(".writing button", "Cancel");
+    ASSERT_TRUE(service.answers("good").isOk());
 
     // The design is closed while the service is slow.
-    say("Comments.postText", R"({"comment": "Gone soon"})");
-    page->see("article .body", "Gone soon");
     ASSERT_TRUE(service.answers("slow", 500, "comments").isOk());
     say("Comments.deleteComment",
         R"({"lineageUri": ")" + lineage + R"(", "id": ")" + service.comments(lineage)[0].id + "\"}");
