@@ -57,8 +57,10 @@ function showCount() {
 }
 
 /** Keeps the reply that the user has begun to a comment which was deleted, maybe while another design was shown. */
-const rescue = ({ id }) =>
-    moveDraft(id, () => notify(text("The comment was deleted. Your reply is now in the field for new comments."), { level: "warning" }));
+const rescue = ({ id }) => {
+    const moved = () => notify(text("The comment was deleted. Your reply is now in the field for new comments."), { level: "warning" });
+    moveDraft(id, { moved });
+};
 
 function setComments(all) {
     // Ignores the comments of a design that was active before. Their parent is the design, except for a reply whose
@@ -115,7 +117,7 @@ function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEa
     if (!documentUri) return cover(place, { icon: "comment", text: text("Save this document to add comments, screenshots, and attachments.") });
     app.design = lineageUri;
     app.draft = draft;
-    if (former) moveDraft(former);
+    if (former) moveDraft(former, { isShown: true });
     configurations.forEach(takeOver);
     put(writing, commentEditor());
     renew(draftFor(draft));

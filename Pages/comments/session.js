@@ -109,16 +109,22 @@ export const discard = (draft) =>
 
 /**
  * Moves a draft into the one for a new comment, as if the user had written it there, and calls `moved`. If one of them
- * is being posted, this waits for the end, since a posted draft is discarded whole.
+ * is being posted, this waits for the end, since a posted draft is discarded whole. A comment has only one object or
+ * point and one picture. If both drafts have some, those of the one that the user sees are kept; `isShown` says that it
+ * is the moved one.
  */
-export function moveDraft(id, moved) {
+export function moveDraft(id, { isShown, moved } = {}) {
     if (!hasDraft(id)) return;
     const [former, draft] = [draftFor(id), draftFor(app.draft)];
     const posting = [former, draft].find(({ status }) => status);
-    if (posting) return void (posting.waiting ??= []).push(() => draft.id === app.draft && moveDraft(id, moved));
-    const text = [draft.text, former.text].filter(Boolean).join("\n\n");
-    const [picture, link, failure] = ["picture", "link", "failure"].map((name) => draft[name] ?? former[name]);
-    write(draft, { text, picture, link, failure });
+    if (posting) return void (posting.waiting ??= []).push(() => draft.id === app.draft && moveDraft(id, { isShown, moved }));
+    const [shown, other] = isShown ? [former, draft] : [draft, former];
+    if ((shown.link && other.link) || (shown.picture && other.picture))
+        notify(text("Two of your comments are one now, with only one object or point and one picture. Check it before you post it."), {
+            level: "warning",
+        });
+    const [picture, link, failure] = ["picture", "link", "failure"].map((name) => shown[name] ?? other[name]);
+    write(draft, { text: [draft.text, former.text].filter(Boolean).join("\n\n"), picture, link, failure });
     discard(former);
     draft.changed?.();
     moved?.();

@@ -915,10 +915,17 @@ TEST_F(CommentsPanel, ADraftStaysWithItsVersionAndItsPointWhileTheUserLooksElsew
     activate(earlier);
     page->expect("find('.writing textarea')?.value", "");
     write(*page, ".writing", "Back to this");
+    lookDownOn(1, 1);
+    page->click("[name=object]");
+    page->see(".link", "Click an object");
+    clickCentre();
+    page->see(".link", "attached to an object");
     click({L"save"});
     run("Commands.Start CyclonSaveAsLatestCommand");
     EXPECT_TRUE(earlier->isCloudTipVersion());
     page->expect("find('.writing textarea')?.value", "Here\n\nBack to this");
+    page->see(".link", "attached to an object");
+    page->see(".notice", "are one now");
 }
 
 TEST_F(CommentsPanel, TheUserDecidesWhatBecomesOfUnsentWords) {
