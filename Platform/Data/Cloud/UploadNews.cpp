@@ -183,6 +183,12 @@ IString UploadNews::whyLeftOut(const QueueItem& item, const Status& refusal) {
 }
 
 void UploadNews::leftOut(const QueueItem& item, const Status& refusal) {
+    // The user is still told if an earlier save of his own is left out together with it.
+    if (item.arguments["description"].asIString() == savedForComment &&
+        std::ranges::all_of(item.arguments["contains"].children(), [](const JSONRef& earlier) {
+            return LocalService::get()->version(earlier.name()).has_value();
+        }))
+        return;
     tellAboutOrder(
         item, behind,
         whyLeftOut(item, refusal) + L" " +

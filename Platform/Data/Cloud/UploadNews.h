@@ -6,6 +6,9 @@
 /// Informs the user, and the pages with lists of files, about uploads. Can be used on any thread.
 namespace Ks::CloudService::UploadNews {
 
+/// The description of the versions that the program saves before it posts a comment.
+inline constexpr wchar_t savedForComment[] = L"Save for comments";
+
 CloudFileStoreEvent eventOf(const QueueItem& item);
 /// Tells these pages that an upload has ended. `progress` is `Browser::kComplete` or `Browser::kFailed`.
 void reportProgress(const QueueItem& item, const char* progress);
@@ -24,7 +27,8 @@ void isLost(const QueueItem& item, const Status& status);
 void passedOthers(const QueueItem& item);
 /// An unchanged design was saved together with its components, and got no version, since others have changed,
 /// deleted, reserved or locked it. `whyLeftOut` returns which of these it was; `refusal` is the error with
-/// which the upload ended, if there was one.
+/// which the upload ended, if there was one. There is no notice about a save that was only made for a
+/// comment, since the comment says what has become of it.
 void leftOut(const QueueItem& item, const Status& refusal = {});
 IString whyLeftOut(const QueueItem& item, const Status& refusal);
 void convertedPassingOthers(const QueueItem& item);

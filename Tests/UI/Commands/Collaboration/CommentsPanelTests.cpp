@@ -516,6 +516,7 @@ TEST_F(CommentsPanel, ACommentOnAnAssemblyBringsItsChangedComponentAlong) {
     waitUntil([&] { return !bracket->isReadOnly() && !shown()->isCloudTipVersion(); });
     say("Comments.postText", R"({"comment": "Too thin for me"})");
     waitUntil([&] { return hasNotice(L"the state before them"); });
+    EXPECT_FALSE(hasNotice(L"your save is not in its history")) << "the user has saved nothing himself";
     EXPECT_FALSE(bracket->isDirty());
 }
 
@@ -546,6 +547,7 @@ TEST_F(CommentsPanel, APostSaysThatAColleagueHasChangedTheAssemblyMeanwhile) {
     run("Store.Answers good");
     page->see(".status", "Post failed: This design was changed elsewhere.");
     page->expect("find('textarea').value", "Too thin");
+    EXPECT_FALSE(hasNotice(L"your save is not in its history")) << "the user has saved nothing himself";
 }
 
 TEST_F(CommentsPanel, ACommentArrivesWithItsSaveAlthoughAnEarlierOneIsNotNeeded) {

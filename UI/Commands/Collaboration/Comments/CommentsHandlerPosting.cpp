@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
+#include "Platform/Data/Cloud/UploadNews.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/SavedView.h"
 #include "Platform/Data/Documents/StepOrder.h"
@@ -85,7 +86,7 @@ Ks::Status saveCloudDocument(Ks::Document& document) {
     CommandContext context(CommandContext::programCode, SessionMgr::assetSession(document.activeAsset()));
     context.addArgument(CommandContext::documentSessionArgumentName(),
                         SessionMgr::documentSession(&document));
-    context.addArgument(CyclonNewItemCmdDef::labelArgument(), L"Save for comments");
+    context.addArgument(CyclonNewItemCmdDef::labelArgument(), Ks::CloudService::UploadNews::savedForComment);
     std::list<Ks::SavedView> views;
     for (Ks::Document* const saved : Ks::Utility::getSavableDocuments(&document))
         views.emplace_back(*saved);

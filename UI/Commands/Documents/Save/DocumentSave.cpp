@@ -133,6 +133,7 @@ OpCode store(Ks::Document* document, const SaveOptions& options, ConfigurationSt
         Ks::CloudService::QueueItem left;
         left.lineageUrn = Ks::ToHString(document->lineageId());
         left.name = Ks::DesignStates::get()->shownName(*document);
+        left.arguments["description"] = label.description;
         Ks::CloudService::UploadNews::leftOut(left);
     }
     markReferring(document, saved, !wasOnDisk);
