@@ -855,8 +855,8 @@ IString PythonCallback::file() const {
 }
 
 bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
-    /// The functions for events that the user has cancelled.
-    static std::set<const void*> cancelled;
+    /// The functions for events that the user has cancelled, and those whose failure was shown to him.
+    static std::set<const void*> cancelled, shown;
     if (!function_ || (!status && cancelled.contains(function_.get())))
         return true;
     HString mistake;
@@ -867,11 +867,10 @@ bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
         std::optional<Watch> watch;
         if (!watched)
             watch.emplace(fileOf(static_cast<PyObject*>(function_.get())));
-        // If the function is called after its script has ended, nobody receives its output yet, so it is
-        // passed to the listener.
+        // If the function is called after its script has ended, nobody receives its output yet.
         std::optional<Hearing> hearing;
         if (!printed.hear)
-            hearing.emplace([](const IString& news) { PythonManager::get()->tell(news); });
+            hearing.emplace([](const IString& news) { PythonManager::get()->tellLate(news); });
         const Owned json(PyImport_ImportModule("json"));
         const Owned value(json ? PyObject_CallMethod(json.get(), "loads", "s", argument.stringify().c_str())
                                : nullptr);
@@ -889,9 +888,17 @@ bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
     if (mistake.empty())
         return !isRefused;
     appLog(LogType::error, mistake);
+    const auto* const manager = PythonManager::get();
+    const Status failure = StatusCode::makeError(ToIString(mistake), "PYTHON");
     Status ignored;
-    PythonManager::get()->announce(StatusCode::makeError(ToIString(mistake), "PYTHON"),
-                                   status ? *status : ignored);
+    if (status || manager->listener_) {
+        manager->announce(failure, status ? *status : ignored);
+    } else {
+        // The function may fail at each turn of the mouse wheel, but the user needs only one message.
+        manager->tellLate(failure.toString() + L"\n");
+        if (shown.insert(function_.get()).second)
+            manager->reportLate(failure);
+    }
     return true;
 }
 
@@ -958,6 +965,12 @@ bool PythonManager::isRunning() const {
 void PythonManager::reportLate(const Status& failure) const {
     if (showLate_)
         showLate_(failure);
+}
+
+void PythonManager::tellLate(const IString& printed) const {
+    tell(printed);
+    if (writeLate_)
+        writeLate_(printed);
 }
 
 void PythonManager::tell(const IString& printed) const {

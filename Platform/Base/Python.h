@@ -76,7 +76,7 @@ public:
     /// Calls the function with the object as a dictionary, unless it takes no argument. Returns false when
     /// the function returned False. Exceptions are logged, and also added to the status if there is one. The
     /// user can cancel the function like a script. Without a status, it is then never called again, since the
-    /// program calls such a function for each event.
+    /// program calls such a function for each event. In the window, he is told once that it fails.
     bool operator()(const JSONRef& argument, Status* status = nullptr) const;
     bool operator==(const PythonCallback& other) const = default;
 
@@ -108,9 +108,14 @@ public:
     /// From now on, a script ends only when its threads have ended, but for daemon threads.
     void waitForThreads() { waitsForThreads_ = true; }
     bool isRunning() const;
-    /// Called when a thread has failed after the end of its script, whose caller can't report that any more.
-    /// Another script may be running then, and must not fail for it.
-    void showLate(std::function<void(const Status&)> show) { showLate_ = std::move(show); }
+    /// For what comes after the end of a script, whose caller can't report it any more. `show` is called when
+    /// a thread has failed, or a function for events that no listener hears of. Another script may be running
+    /// then, and must not fail for it. `write` is called with what functions print, and each time with the
+    /// error of such a function.
+    void showLate(std::function<void(const Status&)> show, Output write = {}) {
+        showLate_ = std::move(show);
+        writeLate_ = std::move(write);
+    }
     void reportLate(const Status& failure) const;
     /// After this time, the running script ends, and so do the functions that the program calls before it
     /// closes. They may wait for something that never comes.
@@ -125,11 +130,13 @@ private:
     PythonManager() = default;
     static void interpret(std::string_view code, Status& status, const HString& name, Output hear);
     void tell(const IString& printed) const;
+    void tellLate(const IString& printed) const;
     void announce(const Status& outcome, Status& status) const;
 
     Listener listener_;
     std::function<void()> prepare_;
     std::function<void(const Status&)> showLate_;
+    Output writeLate_;
     bool waitsForThreads_ = false;
 };
 

@@ -370,13 +370,35 @@ kvn.threads[-1].start()
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
 }
 
+/// The function that a script has left for events.
+std::optional<Ks::PythonCallback> follower;
+const Ks::TextCommandFunction follow("PythonTest", "Follow", "<function> Keeps a function", "",
+                                     [](const Ks::TextCommandParameters& parameters) {
+                                         follower.emplace(parameters[0]);
+                                         return Ks::TextCommandResult();
+                                     });
+
+TEST(Python, AFunctionForEventsThatAlwaysFailsIsShownOnce) {
+    std::string written;
+    std::vector<std::string> shown;
+    Ks::PythonManager::get()->showLate(
+        [&](const Ks::Status& failure) { shown.push_back(Ks::ToHString(failure.toString())); },
+        [&](const Ks::IString& text) { written += Ks::ToHString(text); });
+    Ks::Status status;
+    script(
+        "import kvn\ndef fail():\n    print('moved')\n    raise KeyError('third')\n"
+        "kvn.PythonTest.Follow(fail)",
+        status);
+    ASSERT_TRUE(follower) << Ks::ToHString(status.toString());
+    for (int event = 0; event < 3; ++event)
+        (*follower)(Ks::JSONNode());
+    follower.reset();
+    Ks::PythonManager::get()->showLate({});
+    EXPECT_THAT(shown, testing::ElementsAre(testing::HasSubstr("KeyError: 'third'")));
+    EXPECT_THAT(written, testing::ContainsRegex("^moved\n(.*\n)+KeyError: 'third'\nmoved\n"));
+}
+
 TEST(Python, AFunctionForEventsThatNeverEndsIsNotCalledAgain) {
-    std::optional<Ks::PythonCallback> follower;
-    const Ks::TextCommandFunction follow("PythonTest", "Follow", "<function> Keeps a function", "",
-                                         [&](const Ks::TextCommandParameters& parameters) {
-                                             follower.emplace(parameters[0]);
-                                             return Ks::TextCommandResult();
-                                         });
     Ks::Status status;
     script(
         "import kvn\nkvn.calls = 0\ndef loop():\n    kvn.calls += 1\n    while True: pass\n"
@@ -386,6 +408,7 @@ TEST(Python, AFunctionForEventsThatNeverEndsIsNotCalledAgain) {
     const ImpatientUser user;
     for (int event = 0; event < 3; ++event)
         EXPECT_TRUE((*follower)(Ks::JSONNode()));
+    follower.reset();
     EXPECT_EQ(script("import kvn\nprint(kvn.calls)", status), "1\n");
 }
 

@@ -16,6 +16,7 @@ namespace {
 /// The output of the newest panel, and the lines that were written before there was one.
 QPointer<QPlainTextEdit> shownOutput;
 QStringList waitingLines;
+constexpr int maximumLines = 5000;
 
 /// A panel for text commands: a line with a history for the arrow keys, and the output.
 class TextCommandsPanel : public QWidget {
@@ -27,7 +28,7 @@ public:
         column->setContentsMargins(8, 8, 8, 8);
         column->setSpacing(8);
         output_->setReadOnly(true);
-        output_->setMaximumBlockCount(5000);
+        output_->setMaximumBlockCount(maximumLines);
         output_->setPlainText(std::exchange(waitingLines, {}).join('\n'));
         shownOutput = output_;
         line_->setPlaceholderText(clientText("TextCommandHint", "Area.Command parameters"));
@@ -80,9 +81,10 @@ const AreaContents textCommands{"TextCommands",
 
 void QTTextCommandControl::writeOutput(const Ks::IString& line) {
     if (shownOutput)
-        shownOutput->appendPlainText(Ks::toQString(line));
-    else
-        waitingLines << Ks::toQString(line);
+        return shownOutput->appendPlainText(Ks::toQString(line));
+    waitingLines << Ks::toQString(line);
+    if (waitingLines.size() > maximumLines)
+        waitingLines.removeFirst();
 }
 
 }  // namespace Ku

@@ -48,9 +48,13 @@ void reportLate(const Ks::Status& failure) {
     Ks::Application::get()->tasks()->add(Ks::LambdaTask::make(show, "ReportLateFailure"));
 }
 
+void writeOutput(const Ks::IString& printed) {
+    QTTextCommandControl::writeOutput(printed.substr(0, printed.size() - printed.ends_with(L'\n')));
+}
+
 /// Ends with the add-in, since nobody may call its functions after it was unloaded.
 struct LateFailures {
-    LateFailures() { Ks::PythonManager::get()->showLate(reportLate); }
+    LateFailures() { Ks::PythonManager::get()->showLate(reportLate, writeOutput); }
     ~LateFailures() { Ks::PythonManager::get()->showLate({}); }
 } const lateFailures;
 
@@ -62,10 +66,7 @@ void runScript(const Ks::IString& path) {
         Ks::PythonManager::get()->clearKorvanePythonException();
         // Collects the output until a line is complete, since a script may print only a part of one.
         Ks::IString line;
-        const auto write = [&line] {
-            QTTextCommandControl::writeOutput(line.substr(0, line.size() - line.ends_with(L'\n')));
-            line.clear();
-        };
+        const auto write = [&line] { writeOutput(std::exchange(line, {})); };
         Ks::PythonManager::get()->runScriptFile(Ks::toPath(path), status, [&](const Ks::IString& printed) {
             line += printed;
             if (line.ends_with(L'\n'))
