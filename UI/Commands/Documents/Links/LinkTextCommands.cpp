@@ -183,7 +183,7 @@ Result newComponent(Document& design, const Parameters& parameters) {
 }
 
 Result partNumber(Document& design, const Parameters& parameters) {
-    if (!parameters[0].empty()) {
+    if (parameters.parameters() > 0) {
         Ks::TransactionScope step(design.transactionMgr(), L"Part Number", L"TextCommand");
         Ks::PartNumbers::set(design, parameters[0]);
         step.commit();
@@ -198,8 +198,10 @@ const DesignTextCommand documentCommands[] = {
      "Document.Derive [name or URN] [/open] [/new]", derive},
     {"Document", "NewComponentInPlace", "Adds a component that is saved as a design of its own.",
      "Document.NewComponentInPlace <name> [folder URN]", newComponent},
-    {"Document", "PartNumber", "Shows or sets the design's part number.", "Document.PartNumber [number]",
-     partNumber}};
+    {"Document", "PartNumber",
+     "Shows or sets the design's part number. \"\" removes it, and a design in a project gets a new one when "
+     "it is saved.",
+     "Document.PartNumber [number]", partNumber}};
 
 // ---- configurations
 

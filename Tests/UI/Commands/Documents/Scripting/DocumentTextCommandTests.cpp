@@ -38,6 +38,7 @@ TEST_F(DocumentScripts, MakeSaveCloseAndOpenDesigns) {
     Ks::Status status;
     Ks::PythonManager::get()->runScript(
         "import kvn\nassert kvn.Document.PartNumber('\"M5\"') == '\"M5\"'\n"
+        "kvn.Document.PartNumber('')\nassert kvn.Document.PartNumber() == ''\n"
         "kvn.Document.Save(kvn.Document.Path())",
         status);
     EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
