@@ -2580,6 +2580,13 @@ TEST_F(Versions, ThePanelOfAComponentChoosesItsVersion) {
     EXPECT_EQ(insertedBodies(assembly), 3);
     EXPECT_TRUE(SelectionMgr::activeSessionSelectionSet()->paths().empty());
 
+    selectInserted();
+    start(L"ShowComponentHistoryCmd");
+    ASSERT_TRUE(ShowHistoryController::get()->isWebControlVisible());
+    start(L"DeleteCommand");
+    EXPECT_FALSE(ShowHistoryController::get()->isWebControlVisible());
+    assembly->transactionMgr()->undo();
+
     start(L"ShowHistoryCmd");
     EXPECT_EQ(say("choose_commit", entry("fileUrn", 3)), "-");
     EXPECT_EQ(JSONNode(say("openHistoryCommit"))["message"].asHString(), "File is not specified");

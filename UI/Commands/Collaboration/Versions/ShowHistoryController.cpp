@@ -357,7 +357,12 @@ void ShowHistoryController::designChanges(const Ks::Document* design) {
 
 void ShowHistoryController::entitiesChanged(Ks::EntitiesChangedEvent& event) {
     const auto* const component = request_.component.get();
-    if (!attached_ || !component || component->asset() != event.asset())
+    if (!attached_ || !component)
+        return;
+    // A deleted component uses no version, and can't be given one.
+    if (std::ranges::any_of(event.removed, [&](const auto& each) { return each.get() == component; }))
+        return hideHistory();
+    if (component->asset() != event.asset())
         return;
     // If the component shows another version now, this is another document.
     const auto* const target = component->targetComponent();
