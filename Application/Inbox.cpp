@@ -20,6 +20,9 @@ namespace {
 /// before the moment of opening, since this process may have to wait long for another one to end.
 const QDateTime oldest = QDateTime::currentDateTime().addSecs(-300);
 
+/// The entry of a file that the running program has noticed, but keeps because it may be about to end.
+constexpr const char* noticed = "noticed";
+
 QDir folder() {
     QDir inbox(Ks::toQString((Ks::PathInfo::userDataDirectory() / "inbox").string()));
     // Sets the permissions only for a new folder, since that counts as a change, which would call the watcher
@@ -50,6 +53,10 @@ QString Inbox::leave(const std::vector<std::string>& targets) {
     return Ks::FileUtil::writeFile(file.toStdString(), list.stringify()).isOk() ? file : QString();
 }
 
+bool Inbox::isNoticed(const QString& file) {
+    return Ks::readJSONFile(file.toStdString())[noticed].asBool();
+}
+
 void Inbox::clear() {
     for (const QFileInfo& file : waiting())
         QFile::remove(file.filePath());
@@ -69,27 +76,35 @@ Inbox::Inbox(bool opensFiles) : watcher_({folder().path()}) {
 bool Inbox::take(bool opensFiles) {
     auto* const open = Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"EditFileFromUrlCommand");
     const bool isStaying = open && open->isApplicable();
-    QWidget* const question = Ku::DialogScript::get()->current();
+    QWidget* const dialog = Ku::DialogScript::get()->current();
+    const auto comeToFront = [dialog] {
+        if (auto* const window = Ku::WorkspaceWindow::activeWorkspaceWindow())
+            window->activateWindow();
+        if (dialog) {
+            dialog->raise();
+            dialog->activateWindow();
+        }
+    };
     bool isComplete = true;
     for (const QFileInfo& file : waiting()) {
-        const Ks::JSONNode targets = Ks::readJSONFile(file.filePath().toStdString());
-        const bool hasTargets = targets["open"].size() > 0;
-        // Before the program ends, it may ask the user something. Whoever then starts it again has to see the
-        // question. Files wait for his answer, since the next program opens them if this one ends.
-        if (!isStaying && (hasTargets || !question)) {
+        const std::string path = file.filePath().toStdString();
+        const Ks::JSONNode targets = Ks::readJSONFile(path);
+        // The program that the user has started meanwhile waits until this one has ended, or until he cancels
+        // the exit. He has to see the dialog on which that depends, such as the question whether to save.
+        if (!isStaying) {
             isComplete = false;
+            if (dialog && !targets[noticed].asBool()) {
+                targets[noticed] = true;
+                if (Ks::FileUtil::writeFile(path, targets.stringify()).isOk())
+                    comeToFront();
+            }
             continue;
         }
-        if (hasTargets && !opensFiles)
+        if (targets["open"].size() > 0 && !opensFiles)
             continue;
         if (const bool isFresh = file.lastModified() > oldest; !QFile::remove(file.filePath()) || !isFresh)
             continue;
-        if (auto* const window = Ku::WorkspaceWindow::activeWorkspaceWindow())
-            window->activateWindow();
-        if (question) {
-            question->raise();
-            question->activateWindow();
-        }
+        comeToFront();
         for (const Ks::JSONRef& target : targets["open"].children()) {
             Ku::CommandContext context(Ku::CommandContext::programCode);
             context.addArgument("url", target.asIString());

@@ -17,6 +17,8 @@ public:
     /// Stores the targets in a file, which the program that opens them deletes, and returns its path. Empty
     /// when they could not be stored. Without targets, a running program only comes to the front.
     static QString leave(const std::vector<std::string>& targets);
+    /// Whether the running program shows a dialog before it ends, on which it depends who takes this file.
+    static bool isNoticed(const QString& file);
     /// Forgets all waiting links and files, because the user has closed the program before it opened them.
     /// A process that was started to open some of them, and waits for this one to end, then ends too.
     static void clear();

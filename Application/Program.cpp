@@ -158,11 +158,12 @@ std::optional<Ks::Status> openUnlessHandedOver(bool isSuccessor) {
     const auto& targets = Ks::CommandLineMgr::get()->targets();
     const QString left = targets.empty() && isSuccessor ? QString() : Inbox::leave(targets);
     Ks::Status data = Ks::LocalService::get()->open({}, patience);
-    // If the running program is about to end, it no longer opens files from the inbox. Then this process
-    // waits for its end, and opens them later. Without files, it doesn't wait for a program that hangs.
+    // If the running program is about to end, it no longer takes files from the inbox. Then this process
+    // waits for its end, also while it asks the user something. A program that hangs notices no file. This
+    // process only waits for it if there is something to open.
     constexpr int mostRounds = 15;
     for (int round = 0; data.matchingError("ALREADY_RUNNING") && QFile::exists(left) &&
-                        (round < mostRounds || !targets.empty());
+                        (round < mostRounds || !targets.empty() || Inbox::isNoticed(left));
          ++round) {
         if (round == 0 && !targets.empty())
             std::cerr << "The open window will take this as soon as it can, for example after the sign-in."

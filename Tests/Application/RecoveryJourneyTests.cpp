@@ -166,7 +166,7 @@ TEST(RecoveryJourney, a_file_goes_to_the_window_that_has_the_data_folder_and_nev
     window.waitForFinished();
 }
 
-TEST(RecoveryJourney, a_second_start_ends_while_the_first_program_asks_something) {
+TEST(RecoveryJourney, a_second_start_waits_only_for_a_program_that_is_about_to_end) {
     const auto exiting = Tests::newFolder(), signingIn = Tests::newFolder();
     ASSERT_TRUE(Ks::FileUtil::writeFile(exiting / "scripts/startup/exits.py",
                                         "import kvn\n"
@@ -185,9 +185,17 @@ TEST(RecoveryJourney, a_second_start_ends_while_the_first_program_asks_something
                                                 (data == exiting ? QStringList("fullTest") : QStringList())));
         Tests::waitUntil([&] { return isAsking(data); });
         second.start(program(), onData(data, {"-platform", "offscreen"}));
-        EXPECT_TRUE(second.waitForFinished(60000)) << "it must not show a message over the question";
-        EXPECT_EQ(second.exitCode(), 0);
-        EXPECT_EQ(first.state(), QProcess::Running);
+        if (data == exiting) {
+            EXPECT_FALSE(second.waitForFinished(8000)) << "the user would have no program after the exit";
+            const int before = signIns(data);
+            first.kill();
+            Tests::waitUntil([&] { return signIns(data) > before; });
+            EXPECT_GT(signIns(data), before);
+        } else {
+            EXPECT_TRUE(second.waitForFinished(60000)) << "it must not show a message over the question";
+            EXPECT_EQ(second.exitCode(), 0);
+            EXPECT_EQ(first.state(), QProcess::Running);
+        }
         for (QProcess* const each : {&first, &second}) {
             each->kill();
             each->waitForFinished();
