@@ -62,6 +62,11 @@ void Inbox::clear() {
         QFile::remove(file.filePath());
 }
 
+void Inbox::leaveToSuccessor() {
+    for (const QFileInfo& file : waiting())
+        QFile::rename(file.filePath(), file.path() + "/next-" + file.fileName());
+}
+
 Inbox::Inbox(bool opensFiles) : watcher_({folder().path()}) {
     const auto takeLater = [opensFiles] {
         Ks::Application::get()->tasks()->add(

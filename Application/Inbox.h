@@ -22,6 +22,9 @@ public:
     /// Forgets all waiting links and files, because the user has closed the program before it opened them.
     /// A process that was started to open some of them, and waits for this one to end, then ends too.
     static void clear();
+    /// Renames the waiting files, so that the processes that have left them end. The program that a restart
+    /// starts next opens these files.
+    static void leaveToSuccessor();
 
     /// While this object exists, the window comes to the front when the user starts the program again. With
     /// `opensFiles`, it also opens the links and files that wait already, and those that arrive later.

@@ -345,8 +345,13 @@ void Program::shutDown() {
     Ks::OptionMgr::get()->save();
     Ks::Application::get()->stop();
     Ks::ServiceServer::get()->stop();
+    auto arguments = Ks::Application::get()->restartArguments();
+    // Only the successor empties the caches. Another process that waits for the data folder would get it
+    // first.
+    if (arguments && !arguments->empty() && !automated_)
+        Inbox::leaveToSuccessor();
     Ks::LocalService::get()->close();
-    if (auto arguments = Ks::Application::get()->restartArguments()) {
+    if (arguments) {
         // After a script, the new process only does what the restart is for, such as emptying the caches, and
         // ends. As the script's child, it would have no window.
         if (automated_)

@@ -246,6 +246,41 @@ TEST(RecoveryJourney, a_restart_leaves_the_data_to_whoever_came_first_without_a_
     Ks::LocalService::get()->close();
 }
 
+TEST(RecoveryJourney, a_restart_empties_the_caches_even_if_the_user_starts_the_program_meanwhile) {
+    const auto data = Tests::newFolder(), cache = data / "local" / "web";
+    std::filesystem::create_directories(cache);
+    ASSERT_TRUE(Ks::FileUtil::writeFile(cache / "page", "").isOk());
+    ASSERT_TRUE(Ks::FileUtil::writeFile(data / "scripts/startup/restarts.py",
+                                        "import kvn, os, time\n"
+                                        "data = __file__.partition('/scripts/')[0] + '/data/inbox'\n"
+                                        "open(__file__ + '.begun', 'w').close()\n"
+                                        "while not any(f.endswith('.json') for f in os.listdir(data)):\n"
+                                        "    time.sleep(0.1)\n"
+                                        "kvn.Commands.Start('ExitApplicationCommand', 'RestartRequired', "
+                                        "'int::1', 'ClearUserCache', 'int::1')")
+                    .isOk());
+    QProcess first, second;
+    auto environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("QT_QPA_PLATFORM", "offscreen");
+    first.setProcessEnvironment(environment);
+    first.start(program(), onData(data, {"fullTest"}));
+    Tests::waitUntil([&] { return std::filesystem::exists(data / "scripts/startup/restarts.py.begun"); });
+    second.start(program(), onData(data, {"-platform", "offscreen"}));
+    EXPECT_TRUE(second.waitForFinished(60000)) << "it must not take the data folder from the restart";
+    EXPECT_EQ(second.exitCode(), 0);
+    Tests::waitUntil([&] { return !std::filesystem::exists(cache / "page"); });
+    EXPECT_FALSE(std::filesystem::exists(cache / "page"));
+    second.kill();
+    second.waitForFinished();
+    // The restarted program is no child of this process.
+    for (const QString& process : QDir("/proc").entryList(QDir::Dirs)) {
+        QFile words("/proc/" + process + "/cmdline");
+        if (words.open(QFile::ReadOnly) && words.readAll().contains(data.string().c_str()))
+            ::kill(process.toInt(), SIGKILL);
+    }
+    first.waitForFinished();
+}
+
 TEST(RecoveryJourney, unsaved_work_outlasts_the_end_of_the_users_session) {
     const auto script = Tests::newFolder() / "endless.py";
     const QString begun = QString::fromStdString(script.string() + ".begun");
