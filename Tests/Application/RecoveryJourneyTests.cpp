@@ -167,32 +167,43 @@ TEST(RecoveryJourney, a_file_goes_to_the_window_that_has_the_data_folder_and_nev
 }
 
 TEST(RecoveryJourney, a_second_start_waits_only_for_a_program_that_is_about_to_end) {
-    const auto exiting = Tests::newFolder(), signingIn = Tests::newFolder();
-    ASSERT_TRUE(Ks::FileUtil::writeFile(exiting / "scripts/startup/exits.py",
-                                        "import kvn\n"
-                                        "kvn.Document.Create('VeltraAssetType')\n"
-                                        "kvn.Document.PartNumber('new-1')\n"
-                                        "open(__file__ + '.begun', 'w').close()\n"
-                                        "kvn.KuCommands.ExitApplicationCmd()")
-                    .isOk());
+    const auto exiting = Tests::newFolder(), staying = Tests::newFolder(), signingIn = Tests::newFolder();
+    const auto script = [](const std::filesystem::path& data) { return data / "scripts/startup/exits.py"; };
+    for (const auto& data : {exiting, staying}) {
+        ASSERT_TRUE(Ks::FileUtil::writeFile(script(data),
+                                            "import kvn, os, threading, time\n"
+                                            "def cancel():\n"
+                                            "    while not os.path.exists(__file__ + '.cancel'):\n"
+                                            "        time.sleep(0.1)\n"
+                                            "    kvn.Test.Dialog('messageBox', 'close')\n"
+                                            "threading.Thread(target=cancel, daemon=True).start()\n"
+                                            "kvn.Document.Create('VeltraAssetType')\n"
+                                            "kvn.Document.PartNumber('new-1')\n"
+                                            "open(__file__ + '.begun', 'w').close()\n"
+                                            "kvn.KuCommands.ExitApplicationCmd()")
+                        .isOk());
+    }
     const auto isAsking = [&](const std::filesystem::path& data) {
-        return data == exiting ? std::filesystem::exists(data / "scripts/startup/exits.py.begun")
-                               : signIns(data) > 0;
+        return data == signingIn ? signIns(data) > 0
+                                 : std::filesystem::exists(script(data).string() + ".begun");
     };
-    for (const auto& data : {exiting, signingIn}) {
+    for (const auto& data : {exiting, staying, signingIn}) {
         QProcess first, second;
-        first.start(program(), onData(data, QStringList{"-platform", "offscreen"} +
-                                                (data == exiting ? QStringList("fullTest") : QStringList())));
+        first.start(program(),
+                    onData(data, QStringList{"-platform", "offscreen"} +
+                                     (data == signingIn ? QStringList() : QStringList("fullTest"))));
         Tests::waitUntil([&] { return isAsking(data); });
         second.start(program(), onData(data, {"-platform", "offscreen"}));
-        if (data == exiting) {
+        if (data != signingIn)
             EXPECT_FALSE(second.waitForFinished(8000)) << "the user would have no program after the exit";
+        if (data == exiting) {
             const int before = signIns(data);
             first.kill();
             Tests::waitUntil([&] { return signIns(data) > before; });
             EXPECT_GT(signIns(data), before);
         } else {
-            EXPECT_TRUE(second.waitForFinished(60000)) << "it must not show a message over the question";
+            EXPECT_TRUE(Ks::FileUtil::writeFile(script(data).string() + ".cancel", "").isOk());
+            EXPECT_TRUE(second.waitForFinished(60000)) << "the first program stays, and takes over";
             EXPECT_EQ(second.exitCode(), 0);
             EXPECT_EQ(first.state(), QProcess::Running);
         }
