@@ -2554,6 +2554,21 @@ TEST_F(Versions, ThePanelStaysWhenTheLatestVersionTakesThePlaceOfTheDesign) {
     expectInUse("V8");
 }
 
+TEST_F(Versions, ThePanelClosesWhenItsComponentIsDeleted) {
+    Document* const frame = design("Frame", {bracket});
+    Document* const machine = design("Machine", {frame});
+    const ObjectPath outer(inserted(machine));
+    for (const ObjectPath& path : {outer, outer.child(inserted(frame))}) {
+        SelectionMgr::activeSessionSelectionSet()->set({LogicalSelection::make(path)});
+        start(L"ShowComponentHistoryCmd");
+        EXPECT_TRUE(ShowHistoryController::get()->isWebControlVisible());
+        selectInserted();
+        start(L"DeleteCommand");
+        EXPECT_FALSE(ShowHistoryController::get()->isWebControlVisible()) << path.toString();
+        machine->transactionMgr()->undo();
+    }
+}
+
 TEST_F(Versions, ThePanelOfAComponentChoosesItsVersion) {
     Document* const assembly = design("Frame", {bracket});
     selectInserted();
@@ -2579,13 +2594,6 @@ TEST_F(Versions, ThePanelOfAComponentChoosesItsVersion) {
     EXPECT_TRUE(TranscriptMgr::get()->replay(steps, status).isOk()) << ToHString(status.toString());
     EXPECT_EQ(insertedBodies(assembly), 3);
     EXPECT_TRUE(SelectionMgr::activeSessionSelectionSet()->paths().empty());
-
-    selectInserted();
-    start(L"ShowComponentHistoryCmd");
-    ASSERT_TRUE(ShowHistoryController::get()->isWebControlVisible());
-    start(L"DeleteCommand");
-    EXPECT_FALSE(ShowHistoryController::get()->isWebControlVisible());
-    assembly->transactionMgr()->undo();
 
     start(L"ShowHistoryCmd");
     EXPECT_EQ(say("choose_commit", entry("fileUrn", 3)), "-");

@@ -64,7 +64,7 @@ void showHistory(const CommandContext& context, ComponentInstance* instance, Ks:
     ShowHistoryController::Request request{.session = context.assetSession(), .selectedDocument = design};
     const Ks::Comp::Component* const component = instance ? instance->targetComponent() : nullptr;
     if (component && !instance->isRootComponentInstance()) {
-        request.component = instance;
+        request.component = SelectionMgr::activeSessionSelectionSet()->paths().front();
         request.selectedDocument = component->asset()->document();
         request.isInternalComponent = !instance->isXDocumentRef();
         request.isGrandXrefDocument = instance->asset() != context.asset();

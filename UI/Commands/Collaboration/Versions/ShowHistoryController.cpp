@@ -356,12 +356,14 @@ void ShowHistoryController::designChanges(const Ks::Document* design) {
 }
 
 void ShowHistoryController::entitiesChanged(Ks::EntitiesChangedEvent& event) {
-    const auto* const component = request_.component.get();
-    if (!attached_ || !component)
+    const auto& way = request_.component.entities();
+    if (!attached_ || way.empty())
         return;
-    // A deleted component uses no version, and can't be given one.
-    if (std::ranges::any_of(event.removed, [&](const auto& each) { return each.get() == component; }))
+    // A deleted component uses no version, and can't be given one. It may also have been deleted with an
+    // assembly that contains it.
+    if (std::ranges::find_first_of(event.removed, way) != event.removed.end())
         return hideHistory();
+    const auto* const component = Ks::query<Ks::Comp::ComponentInstance>(way.back().get());
     if (component->asset() != event.asset())
         return;
     // If the component shows another version now, this is another document.

@@ -41,8 +41,8 @@ public:
         Ks::HString appType = appTypeHistory;
         /// The tab that the panel belongs to.
         Ks::PassiveRef<AssetSession> session;
-        /// The selected component; null if the history of the tab's own design is shown.
-        Ks::PassiveRef<Ks::Comp::ComponentInstance> component;
+        /// The way to the selected component; empty if the history of the tab's own design is shown.
+        Ks::ObjectPath component;
         /// The design of that tab, or the one that the component shows.
         Ks::PassiveRef<Ks::Document> selectedDocument;
         bool isInternalComponent = false;
