@@ -30,6 +30,7 @@ public:
         output_->setReadOnly(true);
         output_->setMaximumBlockCount(maximumLines);
         output_->setPlainText(std::exchange(waitingLines, {}).join('\n'));
+        showEnd();
         shownOutput = output_;
         line_->setPlaceholderText(clientText("TextCommandHint", "Area.Command parameters"));
         line_->setAccessibleName(clientText("TextCommand", "Text command"));
@@ -42,6 +43,8 @@ public:
     }
 
 private:
+    /// Scrolls to the end, since the output follows new lines only while its last line is visible.
+    void showEnd() { output_->moveCursor(QTextCursor::End); }
     void run() {
         const QString line = line_->text().trimmed();
         if (line.isEmpty())
@@ -51,8 +54,7 @@ private:
         if (history_.isEmpty() || history_.last() != kept)
             history_ << kept;
         shown_ = int(history_.size());
-        // Scrolls to the end, since the output follows new lines only while its last line is visible.
-        output_->moveCursor(QTextCursor::End);
+        showEnd();
         output_->appendPlainText("> " + kept);
         const QPointer<QWidget> alive(this);
         const auto result = Ks::TextCommandMgr::get()->executeCommand(line.toStdWString(), true);

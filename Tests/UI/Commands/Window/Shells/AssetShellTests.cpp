@@ -10,6 +10,7 @@
 #include "UI/Client/Styles/Theme.h"
 #include "UI/Client/Web/FrameworkJavaScriptHandler.h"
 #include "UI/Client/Web/JavaScriptObject.h"
+#include "UI/Client/Windows/QTTextCommandControl.h"
 #include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Commands/Window/Shells/AssetShell.h"
 
@@ -24,6 +25,7 @@
 #include <QtWidgets/QLineEdit>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QPlainTextEdit>
+#include <QtWidgets/QScrollBar>
 #include <QtWidgets/QTabBar>
 #include <QtWidgets/QToolButton>
 
@@ -280,6 +282,19 @@ TEST_F(AssetShells, leave_keys_to_what_has_the_focus) {
 
     QTest::keyClick(frame->findChild<QTabBar*>("documentTabs"), Qt::Key_Delete);
     EXPECT_THAT(tabs(), testing::IsEmpty());
+}
+
+TEST_F(AssetShells, show_the_newest_output_of_scripts) {
+    newDesign(L"Part");
+    auto* const frame = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    frame->show();
+    for (int line = 0; line < 100; ++line)
+        Ku::QTTextCommandControl::writeOutput(L"before there was a panel");
+    Tests::run(L"Commands.Start ShowTextCommandsCommand");
+    const auto* const output = frame->findChild<QPlainTextEdit*>();
+    Tests::waitUntil([output] { return output->height() > 0; });
+    Ku::QTTextCommandControl::writeOutput(L"new");
+    EXPECT_EQ(output->verticalScrollBar()->value(), output->verticalScrollBar()->maximum());
 }
 
 TEST_F(AssetShells, open_the_data_panel_and_fold_others_for_it) {
