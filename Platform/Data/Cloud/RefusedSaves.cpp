@@ -103,7 +103,7 @@ static Status writeAs(const Document& design, const QueueItem& save, const IStri
     saved->setDocumentNameSilently(design.documentName());
     ProductData::Numbering(*saved).remove();
     followComponents(*saved, version, isNewest);
-    if (!partNumber.empty())
+    if (isNewest && !partNumber.empty())
         PartNumbers::set(*saved, partNumber);
     if (!DesignFile::write(*saved, design.path(), status))
         return status;
