@@ -7,8 +7,10 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/LostVersions.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentType.h"
+#include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -107,6 +109,15 @@ std::shared_ptr<QTSaveFileOptions> QTSaveFileOptions::create(SaveQuestion& quest
     return panel;
 }
 
+/// Returns the part number that the user has entered for a design whose project has refused it. Empty if the
+/// stored version has the same number.
+static Ks::IString enteredPartNumber(const SaveQuestion& question) {
+    if (!question.document || !Ks::CloudService::isRefused(Ks::toPath(question.document->path())))
+        return {};
+    const Ks::IString number = Ks::PartNumbers::of(*question.document);
+    return number == question.cloud.partNumber ? Ks::IString() : number;
+}
+
 QTSaveFileOptions::QTSaveFileOptions(SaveQuestion& question) : m_question(question) {
     setObjectName("dlgSaveFileOptions");
     setWindowModality(Qt::ApplicationModal);
@@ -182,7 +193,9 @@ void QTSaveFileOptions::connectEvents() {
                 &QTSaveFileOptions::partNumberTypeChanged);
         // Begins with the user's last choice. Before the first choice, the default is a new part number if
         // out-of-date drawings can be copied too, or else the shared one.
-        const int last = UIBaseOptionGroup::get()->lastPartNumberTypeIndex();
+        // A number that the user has entered for a refused save stays unless he chooses another one.
+        const int last =
+            enteredPartNumber(m_question).empty() ? UIBaseOptionGroup::get()->lastPartNumberTypeIndex() : 0;
         m_partNumberType->setCurrentIndex(last >= 0 && last < m_partNumberType->count()
                                               ? last
                                               : Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled());
@@ -386,8 +399,9 @@ void QTSaveFileOptions::on_folderSelection_selectionChanged(const QItemSelection
 
 void QTSaveFileOptions::partNumberTypeChanged(int index) {
     const bool isNew = m_partNumberType->itemData(index).toInt() == 1;
+    const Ks::IString entered = enteredPartNumber(m_question);
     m_partNumberEdit->setText(isNew ? QDateTime::currentDateTime().toString("yyyy-MM-dd-HH-mm-ss-zzz")
-                                    : Ks::toQString(m_question.cloud.partNumber));
+                                    : Ks::toQString(entered.empty() ? m_question.cloud.partNumber : entered));
 }
 
 QString QTSaveFileOptions::getPartNumber() const {
@@ -559,7 +573,7 @@ bool QTSaveFileOptions::mayWriteLocalFile() {
 void QTSaveFileOptions::accept() {
     if (m_question.isExport && m_comboType)
         lastExportTypeIndex = m_comboType->currentIndex();
-    if (m_partNumberType)
+    if (m_partNumberType && enteredPartNumber(m_question).empty())
         UIBaseOptionGroup::get()->lastPartNumberTypeIndex(m_partNumberType->currentIndex());
     rememberPlace();
     QTFolderBrowser::accept();
