@@ -296,13 +296,11 @@ void makeOwnDesign(Store::NewVersion& version, const HString& original, const st
     if (!design)
         return;
     renew(*design, version.itemId);
-    const auto numberOf = [](const Store::Version& stored) {
-        return JSONNode(stored.properties)["partNumber"].asIString();
-    };
     // A part number that the user has entered stays.
-    if (std::ranges::count(service().versions(original), PartNumbers::of(*design), numberOf) > 0) {
+    if (PartNumbers::isStored(PartNumbers::of(*design), original)) {
         const auto first = service().version(Store::versionId(version.itemId, 1));
-        PartNumbers::set(*design, first ? numberOf(*first) : PartNumbers::next());
+        PartNumbers::set(*design,
+                         first ? JSONNode(first->properties)["partNumber"].asIString() : PartNumbers::next());
     }
     if (!DesignFile::write(*design, ToIString(file), status))
         return;

@@ -90,6 +90,11 @@ static void followComponents(const Document& saved, const JSONNode& version, boo
     }
 }
 
+bool keepsPartNumber(const Document& design, const fs::path& file) {
+    const auto former = CloudFileStore::get()->fileByPath(file);
+    return former && isRefused(file) && !PartNumbers::isStored(PartNumbers::of(design), former->lineageUrn);
+}
+
 /// Writes the content of a save to the file of the new design, and describes its version in `version`.
 static Status writeAs(const Document& design, const QueueItem& save, const IString& partNumber,
                       const JSONNode& version, bool isNewest) {

@@ -26,6 +26,12 @@ struct MovedDesign {
 /// lineages. Can be used on any thread.
 std::map<HString, MovedDesign> movedDesigns();
 
+/// Whether the project has refused the design in `file`, and no version there has the part number of
+/// `design`. Then the user has entered it for the refused saves, or the design has never arrived. When it is
+/// saved elsewhere, it keeps this number unless he chooses another one. Must be called on the user-interface
+/// thread.
+bool keepsPartNumber(const Document& design, const std::filesystem::path& file);
+
 /// Puts these saves into the upload queue as versions of the new item `design`, which is open and has its
 /// file there. Each keeps its own content, description, name and part number. `areAll` says that no later
 /// version follows. The file then contains the last one, which gets `partNumber` unless that is empty. Must be

@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignExperience.h"
+#include "Platform/Data/Service/LocalService.h"
 
 #include <QtCore/QDateTime>
 
@@ -27,6 +28,12 @@ IString next() {
     const std::lock_guard lock(mutex);
     last = std::max(last + 1, QDateTime::currentMSecsSinceEpoch());
     return QDateTime::fromMSecsSinceEpoch(last).toString("yyyy-MM-dd-HH-mm-ss-zzz").toStdWString();
+}
+
+bool isStored(const IString& number, const HString& lineageUrn) {
+    return std::ranges::any_of(LocalService::get()->versions(lineageUrn), [&](const Store::Version& version) {
+        return JSONNode(version.properties)["partNumber"].asIString() == number;
+    });
 }
 
 static const char* kindOf(Document& document) {

@@ -127,8 +127,9 @@ static CloudPlace proposePlace(Ks::Document* document, const SaveOptions& option
                            DocumentUtils::documentHasLinkedDrawings(document));
     const auto* const table = Ks::ConfigurationTable::of(document);
     place.offerConfigurationRules = place.includeConfigurationRules = table && table->hasRules();
-    if (DocumentUtils::isEnableSPN(document))
-        place.partNumber = DocumentUtils::getSharedPartNumber(document, true).value_or(Ks::IString());
+    // The copy can share the number that the open design has now, which the user may have changed.
+    if (DocumentUtils::isEnableSPN(document) && DocumentUtils::getSharedPartNumber(document, true))
+        place.partNumber = Ks::PartNumbers::of(*document);
     place.offerPartNumber = !place.partNumber.empty();
     return place;
 }

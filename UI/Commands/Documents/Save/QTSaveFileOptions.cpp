@@ -7,10 +7,9 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/LostVersions.h"
-#include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Cloud/RefusedSaves.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentType.h"
-#include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
@@ -100,6 +99,11 @@ bool isChosen(const SaveTarget& target, const QCheckBox* box) {
     return target.intent == Intent::always || (target.intent == Intent::optional && box && box->isChecked());
 }
 
+bool keepsPartNumber(const SaveQuestion& question) {
+    return question.document &&
+           Ks::CloudService::keepsPartNumber(*question.document, Ks::toPath(question.document->path()));
+}
+
 }  // namespace
 
 std::shared_ptr<QTSaveFileOptions> QTSaveFileOptions::create(SaveQuestion& question) {
@@ -107,15 +111,6 @@ std::shared_ptr<QTSaveFileOptions> QTSaveFileOptions::create(SaveQuestion& quest
     panel->setAligment(centered);
     panel->setupUI();
     return panel;
-}
-
-/// Returns the part number that the user has entered for a design whose project has refused it. Empty if the
-/// stored version has the same number.
-static Ks::IString enteredPartNumber(const SaveQuestion& question) {
-    if (!question.document || !Ks::CloudService::isRefused(Ks::toPath(question.document->path())))
-        return {};
-    const Ks::IString number = Ks::PartNumbers::of(*question.document);
-    return number == question.cloud.partNumber ? Ks::IString() : number;
 }
 
 QTSaveFileOptions::QTSaveFileOptions(SaveQuestion& question) : m_question(question) {
@@ -193,9 +188,9 @@ void QTSaveFileOptions::connectEvents() {
                 &QTSaveFileOptions::partNumberTypeChanged);
         // Begins with the user's last choice. Before the first choice, the default is a new part number if
         // out-of-date drawings can be copied too, or else the shared one.
-        // A number that the user has entered for a refused save stays unless he chooses another one.
+        // A number that he has entered for a refused save stays unless he chooses another one.
         const int last =
-            enteredPartNumber(m_question).empty() ? UIBaseOptionGroup::get()->lastPartNumberTypeIndex() : 0;
+            keepsPartNumber(m_question) ? 0 : UIBaseOptionGroup::get()->lastPartNumberTypeIndex();
         m_partNumberType->setCurrentIndex(last >= 0 && last < m_partNumberType->count()
                                               ? last
                                               : Ks::Utility::selworthCopyAndSaveOutdatedDrawingEnabled());
@@ -399,9 +394,8 @@ void QTSaveFileOptions::on_folderSelection_selectionChanged(const QItemSelection
 
 void QTSaveFileOptions::partNumberTypeChanged(int index) {
     const bool isNew = m_partNumberType->itemData(index).toInt() == 1;
-    const Ks::IString entered = enteredPartNumber(m_question);
     m_partNumberEdit->setText(isNew ? QDateTime::currentDateTime().toString("yyyy-MM-dd-HH-mm-ss-zzz")
-                                    : Ks::toQString(entered.empty() ? m_question.cloud.partNumber : entered));
+                                    : Ks::toQString(m_question.cloud.partNumber));
 }
 
 QString QTSaveFileOptions::getPartNumber() const {
@@ -573,7 +567,7 @@ bool QTSaveFileOptions::mayWriteLocalFile() {
 void QTSaveFileOptions::accept() {
     if (m_question.isExport && m_comboType)
         lastExportTypeIndex = m_comboType->currentIndex();
-    if (m_partNumberType && enteredPartNumber(m_question).empty())
+    if (m_partNumberType && !keepsPartNumber(m_question))
         UIBaseOptionGroup::get()->lastPartNumberTypeIndex(m_partNumberType->currentIndex());
     rememberPlace();
     QTFolderBrowser::accept();

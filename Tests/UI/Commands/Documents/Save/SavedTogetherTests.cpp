@@ -9,6 +9,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -19,6 +20,7 @@
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 
 #include <QtWidgets/QLabel>
+#include <QtWidgets/QLineEdit>
 #include <QtWidgets/QListWidget>
 
 using namespace Ks;
@@ -310,6 +312,27 @@ TEST_F(SavedTogether, AnAssemblyKeepsWhatWasChangedInItThoughTheComponentIsSaved
     EXPECT_EQ(bodies(pinId), 2);
     const auto peg = root(shown())->instances().at(0)->linkInfo();
     EXPECT_TRUE(peg->toDocument()) << "a new component, which was saved with the copy";
+}
+
+TEST_F(SavedTogether, TheSaveAsDialogShowsThePartNumberThatTheCopyShares) {
+    /// Reads the number when the dialog closes.
+    struct Reader : QObject {
+        Reader() { qApp->installEventFilter(this); }
+        bool eventFilter(QObject* object, QEvent* event) override {
+            if (event->type() == QEvent::Hide && object->objectName() == "dlgSaveFileOptions")
+                number = object->findChildren<QLineEdit*>("editName").back()->text();
+            return false;
+        }
+        QString number;
+    } const reader;
+    activate(pin);
+    run("Document.PartNumber P-2");
+    run("Test.Dialog editName Variant");
+    run("Test.Dialog partNumberType \"Shared Part Number\"");
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    EXPECT_EQ(reader.number, "P-2");
+    EXPECT_EQ(PartNumbers::of(*pin), L"P-2");
 }
 
 TEST_F(SavedTogether, UndoTakesBackNoOlderStepAfterAChangedComponentWasSavedAsAnotherDesign) {
