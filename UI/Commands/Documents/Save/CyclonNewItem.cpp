@@ -13,7 +13,6 @@
 #include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/ProjectForNewFiles.h"
 #include "Platform/Data/Cloud/RefusedSaves.h"
-#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentType.h"
@@ -433,10 +432,8 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
             return false;
         }
     } else {
-        // A design that has never reached its project is no copy of another one, so it keeps its number.
-        const auto former = store->fileByPath(Ks::toPath(context.argumentAsString(formerFile)));
-        if (former && !former->isReady() && document->newRootPartNumber().empty() &&
-            Ks::CloudService::isRefused(former->localPath))
+        if (document->newRootPartNumber().empty() &&
+            Ks::CloudService::keepsPartNumber(*document, Ks::toPath(context.argumentAsString(formerFile))))
             document->newRootPartNumber(Ks::PartNumbers::of(*document));
         if (isSet(context, Args::isSaveAs()))
             becomeCopy(document, Ks::ToIString(localPath), context.argumentAsString(formerFile));

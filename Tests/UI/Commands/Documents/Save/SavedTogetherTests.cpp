@@ -1686,6 +1686,7 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsAComponentThatWasRefusedInTwoPlaces) {
     EXPECT_TRUE(service.setMember(third.id, editor).isOk());
     run("KuCommands.WorkOffline 1");
     addBody(pin, L"Rod", 2);
+    PartNumbers::set(*pin, L"P-2");
     activate(rig);
     run("Dashboard.SaveCmd Changed");
     closeAll();
@@ -1707,7 +1708,9 @@ TEST_F(SavedElsewhere, AnAssemblyFollowsAComponentThatWasRefusedInTwoPlaces) {
     run("Store.Colleague release Rig");
     Tests::waitUntil([&] { return service.item(rigId)->tipVersion == 2; });
     ASSERT_EQ(service.references(Store::versionId(rigId, 2)).size(), 1u);
-    EXPECT_EQ(service.references(Store::versionId(rigId, 2)).front().toItemId, item("Pin", home).id);
+    const HString moved = item("Pin", home).id;
+    EXPECT_EQ(service.references(Store::versionId(rigId, 2)).front().toItemId, moved);
+    EXPECT_TRUE(PartNumbers::isStored(L"P-2", moved)) << "the user has entered it";
 }
 
 TEST_F(SavedElsewhere, AnAssemblyLeavesTheWorkOfOthersAsItIsIfTheCopyOfItsComponentWasCancelled) {
