@@ -108,7 +108,7 @@ static Status writeAs(const Document& design, const QueueItem& save, const IStri
     saved->setDocumentNameSilently(design.documentName());
     ProductData::Numbering(*saved).remove();
     followComponents(*saved, version, isNewest);
-    if (isNewest && !partNumber.empty())
+    if (!partNumber.empty() && (isNewest || PartNumbers::isStored(PartNumbers::of(*saved), save.lineageUrn)))
         PartNumbers::set(*saved, partNumber);
     if (!DesignFile::write(*saved, design.path(), status))
         return status;

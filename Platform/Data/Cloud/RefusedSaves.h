@@ -33,9 +33,9 @@ std::map<HString, MovedDesign> movedDesigns();
 bool keepsPartNumber(const Document& design, const std::filesystem::path& file);
 
 /// Puts these saves into the upload queue as versions of the new item `design`, which is open and has its
-/// file there. Each keeps its own content, description, name and part number. `areAll` says that no later
-/// version follows. The file then contains the last one, which gets `partNumber` unless that is empty. Must be
-/// called on the user-interface thread.
+/// file there. Each keeps its own content, description and name. `areAll` says that no later version follows.
+/// The file then contains the last one. `partNumber` is for that one, and for those that have a number of the
+/// former item's versions. If it is empty, each keeps its own. Must be called on the user-interface thread.
 Status storeElsewhere(const std::vector<QueueItem>& saves, Document& design, const IString& partNumber,
                       bool areAll);
 /// Takes these versions out of the queue again, since the design could not be saved there. Those that have

@@ -1745,9 +1745,11 @@ TEST_F(SavedElsewhere, AnAssemblyLeavesTheWorkOfOthersAsItIsIfTheCopyOfItsCompon
 TEST_F(SavedElsewhere, EachSaveOfAnAssemblyShowsThatOfItsComponentThere) {
     Document* const pin = design("Pin");
     Document* const rig = design("Rig", {pin});
+    const IString formerNumber = PartNumbers::of(*rig);
     run("KuCommands.WorkOffline 1");
-    for (int save = 0; save < 2; ++save) {
+    for (const wchar_t* const entered : {L"P-1", L"P-2"}) {
         addBody(pin, L"Rod", 2);
+        PartNumbers::set(*pin, entered);
         addBody(rig, L"Rail", 1);
         activate(rig);
         run("Dashboard.SaveCmd Changed");
@@ -1765,13 +1767,18 @@ TEST_F(SavedElsewhere, EachSaveOfAnAssemblyShowsThatOfItsComponentThere) {
     Tests::clearCache();
     const HString moved = item("Rig", home).id;
     ASSERT_EQ(service.item(moved)->tipVersion, 2);
+    std::set<IString> numbers;
     for (const int number : {1, 2}) {
         const Document* const assembly = open(Store::versionId(moved, number));
         const Document* const part = root(assembly)->instances().front()->linkInfo()->toDocument();
         ASSERT_TRUE(part);
         EXPECT_EQ(root(part)->bodies().size(), number + 1u);
+        EXPECT_EQ(PartNumbers::of(*part), L"P-" + std::to_wstring(number));
+        numbers.insert(PartNumbers::of(*assembly));
         closeAll();
     }
+    EXPECT_EQ(numbers.size(), 1u) << "a copy has a number of its own";
+    EXPECT_FALSE(numbers.contains(formerNumber));
 }
 
 TEST_F(SavedElsewhere, AnEarlierSaveOfAnAssemblyKeepsAComponentThatTheUserChangedLater) {
