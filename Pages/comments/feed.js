@@ -104,10 +104,11 @@ const showSaving = () => cover(place, { icon: "spinner", text: text("Save in pro
 /** The panel gets the keyboard when the user opens it to write a comment. */
 const beginWriting = () => document.activeElement === document.body && writing.querySelector("textarea")?.focus();
 
-function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEarlierVersion, configurations = [] } }) {
+function showDesign(
+    {whileSaving, documentInfo: {documentUri, lineageUri, isEarlierVersion, formerDesigns = []}}) {
     const draft = isEarlierVersion ? documentUri : lineageUri;
     if (documentUri && draft === app.draft) {
-        configurations.forEach(takeOver);
+        formerDesigns.forEach(takeOver);
         return void renew(draftFor(draft));
     }
     // Save As Latest makes the earlier version in the tab the latest one, and the user goes on writing.
@@ -118,7 +119,7 @@ function showDesign({ whileSaving, documentInfo: { documentUri, lineageUri, isEa
     app.design = lineageUri;
     app.draft = draft;
     if (former) moveDraft(former, { isShown: true });
-    configurations.forEach(takeOver);
+    formerDesigns.forEach(takeOver);
     put(writing, commentEditor());
     renew(draftFor(draft));
     if (document.hasFocus()) beginWriting();

@@ -130,7 +130,7 @@ export function moveDraft(id, { isShown, moved } = {}) {
     moved?.();
 }
 
-/** Moves what the user has begun to write about a design into the one that it was converted to. */
+/** Moves what the user has begun to write about a design into the one that has taken its place. */
 export function takeOver(design) {
     moveDraft(design);
     for (const id of repliedIn(design)) write(draftFor(id), { design: app.design });

@@ -392,6 +392,19 @@ TEST_F(CommentsPanel, AnUnsentCommentStaysWithADesignThatIsConverted) {
     page->expect("find('.writing textarea')?.value", "Too short");
 }
 
+TEST_F(CommentsPanel, AnUnsentCommentGoesAlongWhenItsDesignWasDeletedAndIsSavedElsewhere) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    write(*page, ".writing", "Too thin");
+    run("Document.SaveAs Copy");
+    page->expect("find('.writing textarea')?.value", "");
+    activate(open(lineage));
+    page->expect("find('.writing textarea')?.value", "Too thin");
+    run("Store.Colleague trash Bracket");
+    run("Document.SaveAs Plate");
+    page->expect("find('.writing textarea')?.value", "Too thin");
+}
+
 TEST_F(CommentsPanel, ACommentStaysWithItsVersionWhenTheDesignIsConverted) {
     addBody(bracket, L"Rib", 2);
     save(bracket);

@@ -3,6 +3,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -122,15 +123,20 @@ void CommentsFollower::sendDocumentInfo(const HString& event) {
     json["documentInfo"]["lineageUri"] = file ? file->lineageUrn : "";
     json["documentInfo"]["isEarlierVersion"] = isEarlier;
     json["documentInfo"]["docTypeName"] = document->documentType()->identifier();
-    // A configuration that is older than its configured design was the standard design before. What the user
-    // has begun to write about that belongs to the configured design now, unless he still looks at the
-    // configuration.
+    // What the user has begun to write about these designs belongs to the shown one now. A configuration that
+    // is older than its configured design was the standard design before. If the user still looks at it, his
+    // text stays there.
     const auto design = file && !isEarlier ? Ks::LocalService::get()->item(file->lineageUrn) : std::nullopt;
     if (design) {
         for (const auto& [row, configuration] : Ks::Store::configurationsOf(design->id)) {
             if (configuration.created < design->created && !CommentsHandler::openDesign(configuration.id))
-                json["documentInfo"]["configurations"].push_back(configuration.id);
+                json["documentInfo"]["formerDesigns"].push_back(configuration.id);
         }
+        // The user has saved the design elsewhere, since nobody can comment on it where it was.
+        const auto former = cloudFileOf(document->previousSavePath());
+        if (former && former->lineageUrn != design->id &&
+            Ks::DesignStates::get()->of(former->lineageUrn).isMissing())
+            json["documentInfo"]["formerDesigns"].push_back(former->lineageUrn);
     }
     panel_.sendJavascriptEvent(event, json.stringify());
 }
