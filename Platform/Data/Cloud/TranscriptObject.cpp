@@ -225,10 +225,12 @@ std::shared_ptr<File> awaitFile(Folder& folder, const HString& name, Made made, 
     return nullptr;
 }
 
+/// Splits a path, and undoes what `escaped` has done to its names. Nothing else is decoded, since a file may
+/// be called "Bolt%20M8" and lie beside "Bolt M8".
 std::vector<HString> namesOf(std::string_view path) {
     std::vector<HString> names;
-    for (const QByteArray& part : QByteArray(path.data(), qsizetype(path.size())).split('/'))
-        names.push_back(QByteArray::fromPercentEncoding(part).toStdString());
+    for (QByteArray& part : QByteArray(path.data(), qsizetype(path.size())).split('/'))
+        names.push_back(part.replace("%2F", "/").replace("%3F", "?").replace("%25", "%").toStdString());
     return names;
 }
 

@@ -7,6 +7,8 @@
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 
+#include <map>
+
 using namespace Ks;
 using namespace Ks::CloudBrowser;
 
@@ -117,6 +119,20 @@ TEST_F(BrowserTest, APathWithoutExtensionLeadsToTheDesignOrToTheOnlyFile) {
         ASSERT_TRUE(service.trashItem(each).isOk());
     EXPECT_EQ(find("Lamp"), sheet);
     EXPECT_EQ(find("Lamp", true), design);
+}
+
+TEST_F(BrowserTest, APathDecodesOnlyWhatRecordingsEscape) {
+    std::map<HString, HString> ids;
+    for (const char* const name : {"Bolt M8", "Bolt%20M8", "100%", "100%25"})
+        ids[name] = add(name, root->id());
+    for (const auto& [written, name] : {std::pair("Bolt%20M8", "Bolt%20M8"),
+                                        {"Bolt%2520M8", "Bolt%20M8"},
+                                        {"100%25", "100%"},
+                                        {"100%2525", "100%25"}}) {
+        Transcript::Object found;
+        (void)found.toObject("CBNP:1:L=" + group->name() + "/" + written, found.id, found.type);
+        EXPECT_EQ(found.id, ids[name]) << written;
+    }
 }
 
 TEST_F(BrowserTest, RecordedPathsLeadToWhatWasDeleted) {
