@@ -3,6 +3,7 @@
 #include "Application/Termination.h"
 #include "Platform/Base/Application.h"
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/SecretLines.h"
 #include "Platform/Base/TextCommand.h"
@@ -209,8 +210,8 @@ static bool awaitUploads() {
     }
 }
 
-/// Reports failed imports and, unless the program is offline, what has not arrived. The next start could
-/// continue the uploads, but scripts expect the files in their project at the end.
+/// Reports failed imports and, unless the user has chosen to work offline, what has not arrived. The next
+/// start could continue the uploads, but scripts expect the files in their project at the end.
 void Script::waitForUploads() {
     auto* const store = Ks::CloudService::CloudFileStore::get();
     // If the connection has just come back, the uploads begin only after the service has answered.
@@ -244,7 +245,7 @@ void Script::waitForUploads() {
         failed_ = true;
         std::cerr << json["name"].asHString() << ": " << json["workerLog"].asHString() << std::endl;
     }
-    if (store->isOffline())
+    if (store->isOffline() && Ks::NetworkOptionGroup::get()->workInManualOfflineMode())
         return;
     for (const auto& waiting : store->getAllQueuedFiles()) {
         failed_ = true;

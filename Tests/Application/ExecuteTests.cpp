@@ -329,7 +329,7 @@ TEST(Execute, opens_a_drawing_by_its_path_while_it_waits_for_its_upload) {
     const auto wedge = QString::fromStdString(Tests::sourceFolder() / "Tests/Files/Wedge.stl");
     const auto outcome = Tests::execute(
         {"Document.newDesignFromLocal \"" + wedge + "\"", "Dashboard.SaveCmd First Pin",
-         "KuCommands.NewDrawingFromDesignCmd", "Service.Cable out", "Dashboard.SaveCmd First Sheet",
+         "KuCommands.NewDrawingFromDesignCmd", "KuCommands.WorkOffline 1", "Dashboard.SaveCmd First Sheet",
          R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L=My First Project/Sheet")"});
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
 }
@@ -440,6 +440,13 @@ TEST(Execute, uploads_what_was_saved_offline_if_the_connection_has_just_come_bac
     service.signIn(service.localUserId());
     EXPECT_EQ(service.search(service.hubs().at(0).id, "Frame").size(), 1);
     service.close();
+}
+
+TEST(Execute, fails_if_a_lost_connection_has_held_back_a_save) {
+    const auto outcome = Tests::execute(
+        {"Service.Cable out", "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Frame"});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.errors, HasSubstr("\"Frame\" has not arrived"));
 }
 
 /// A replay asks nothing, so it would carry out a recorded command that the user has cancelled.
