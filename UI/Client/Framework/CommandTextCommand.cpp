@@ -31,7 +31,7 @@ Ks::Status argumentsFromWords(const std::vector<Ks::IString>& words, CommandCont
         const Ks::IString type = typed.substr(0, split);
         const Ks::IString value = split == Ks::IString::npos ? L"" : typed.substr(split + 2);
         bool ok = split != Ks::IString::npos;
-        if (type == L"string")
+        if (type == L"string" || (type == L"item" && Ks::CloudBrowser::Transcript::Object::isUri(value)))
             context.addArgument(name, value);
         else if (type == L"int")
             context.addArgument(name, std::int64_t(Ks::toQString(value).toLongLong(&ok)));
