@@ -214,7 +214,7 @@ TEST(TranscriptJourney, a_test_signs_out_and_in_and_mocks_an_account) {
     const auto script = Tests::newFolder() / "data.txt";
     Ks::FileUtil::writeFile(script,
                             "Transcripting.CreateFolder CBNP:1:F=Mocked\n"
-                            "Transcripting.CreateFolder CBNP:1:F=Mocked/Inner%2FOne\n");
+                            "Transcripting.CreateFolder CBNP:1:F=Mocked/Inner%2FOne%20\n");
     const auto outcome = Tests::execute(
         {"MockLogin.WaitForGetOnline", "MockLogin.Logout", "MockLogin.WaitForLogout", "MockLogin.Logout",
          "-Transcripting.WaitLogin 0", "MockLogin.UserSignIn", "Transcripting.WaitLogin",
@@ -230,7 +230,7 @@ TEST(TranscriptJourney, a_test_signs_out_and_in_and_mocks_an_account) {
                             "Account login is reday!\nCustomizedLogged\n"
                             "MockLogin.Logout: Mock user does not support logout\nNot Logged\n"));
     EXPECT_THAT(outcome.output,
-                testing::AllOf(HasSubstr("Data panel is ready!"), HasSubstr("\"Inner/One\"")));
+                testing::AllOf(HasSubstr("Data panel is ready!"), HasSubstr("\"Inner/One%20\"")));
 }
 
 TEST(TranscriptJourney, the_program_ends_well_while_demos_and_a_replay_are_at_work) {

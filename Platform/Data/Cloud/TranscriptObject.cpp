@@ -347,6 +347,10 @@ IString Object::toPath(const IString& text) {
                   TranscriptMgr::get()->recording());
 }
 
+HString Object::lastName(const HString& path) {
+    return namesOf(std::string_view(path).substr(prefix.size() + 2)).back();
+}
+
 Status Object::toObject(const HString& path, HString& id, Type& type, bool deleted) {
     id.clear();
     Status status;

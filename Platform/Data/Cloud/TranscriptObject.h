@@ -25,6 +25,8 @@ struct Object {
     static IString toPath(const HString& id, Type type, bool isRecorded = false);
     /// Returns the path for the id of a folder, a design or a version; empty for any other text.
     static IString toPath(const IString& text);
+    /// Returns the last name in a path.
+    static HString lastName(const HString& path);
     /// With `deleted`, the path leads to what was last deleted or archived there, for steps that restore it.
     static Status toObject(const HString& path, HString& id, Type& type, bool deleted = false);
     /// These replace all ids in a JSON value by paths, or all paths by ids.

@@ -132,9 +132,7 @@ Result createFolder(const Parameters& parameters) {
         return Result(lookup);
 
     const std::size_t slash = path.rfind('/');
-    const Ks::HString name =
-        QByteArray::fromPercentEncoding(path.c_str() + (slash == path.npos ? path.find('=') : slash) + 1)
-            .toStdString();
+    const Ks::HString name = found.lastName(path);
     const auto outcome = std::make_shared<std::optional<Ks::Status>>();
     const auto done = [outcome](const Ks::Status& status, const auto&) { *outcome = status; };
     bool started = false;
