@@ -42,7 +42,7 @@ TEST_F(CloudJourney, a_design_gets_versions_and_successors_and_is_found_again) {
 
     const QString first = QString(bracket).replace("lineage:", "file:vf.") + "?version=1";
     const QString again =
-        run({"Dashboard.OpenAttachmentCmd /o fileUri string::" + first +
+        run({"Dashboard.OpenAttachmentCmd /o fileUri item::" + first +
                  " openVersion string::true readOnly string::true",
              "Dashboard.OpenAttachmentCmd " + bracket, "Dashboard.OpenAttachmentCmd " + bracket,
              "-Dashboard.OpenAttachmentCmd urn:varn.local:lineage:gone", "Document.Rename Longer",

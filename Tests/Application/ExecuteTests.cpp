@@ -237,7 +237,10 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Render.uploadSPD"}, "Need to save the document first"},
     {{"Asset.Path some words"}, "one word too many"},
     {{"Document.OpenLink urn:varn.local:lineage:gone"}, "It is no longer"},
-    {{"Commands.Start VeltraImportCommand path item::urn:varn.local:lineage:gone"}, "It is no longer"},
+    {{"Dashboard.SaveCmd First Lamp",
+      "Commands.Start CreateVersionCommand extUrn item::urn:varn.local:lineage:gone isAccepted int::1 "
+      "milestoneName string::R1"},
+     "There is nothing at"},
     {{"Dashboard.SaveCmd First Lamp", "Store.Tree", "Store.Colleague trash Lamp",
       "Commands.Start CreateVersionCommand isAccepted int::1 milestoneName string::R1"},
      "It is in the trash"}};

@@ -6,8 +6,8 @@
 
 namespace Ku {
 
-/// Adds an argument that names an item of a project by its path, or an open design. An unknown name is an
-/// error, since the command would use the active design instead.
+/// Adds an argument that names an item of a project by its path or its id, or an open design. An unknown name
+/// is an error, since the command would use the active design instead.
 static Ks::Status addNamed(ArgumentName name, const Ks::IString& type, const Ks::IString& value,
                            CommandContext& context) {
     if (const auto* const objects = Ks::SerializableObjectFactory::findFactory(Ks::ToHString(type))) {
@@ -18,6 +18,11 @@ static Ks::Status addNamed(ArgumentName name, const Ks::IString& type, const Ks:
         return {};
     }
     Ks::CloudBrowser::Transcript::Object item;
+    // Only a known id has a path.
+    if (!item.toPath(value).empty()) {
+        context.addArgument(name, value);
+        return {};
+    }
     const Ks::Status status = item.toObject(Ks::ToHString(value), item.id, item.type);
     context.addArgument(name, Ks::ToIString(item.id));
     return status;
@@ -31,7 +36,7 @@ Ks::Status argumentsFromWords(const std::vector<Ks::IString>& words, CommandCont
         const Ks::IString type = typed.substr(0, split);
         const Ks::IString value = split == Ks::IString::npos ? L"" : typed.substr(split + 2);
         bool ok = split != Ks::IString::npos;
-        if (type == L"string" || (type == L"item" && Ks::CloudBrowser::Transcript::Object::isUri(value)))
+        if (type == L"string")
             context.addArgument(name, value);
         else if (type == L"int")
             context.addArgument(name, std::int64_t(Ks::toQString(value).toLongLong(&ok)));
