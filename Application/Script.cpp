@@ -251,7 +251,7 @@ void Script::waitForUploads() {
         failed_ = true;
         const Ks::IString reason = Ks::CloudService::troubleOf(waiting);
         std::cerr
-            << '"' << Ks::ToHString(waiting.name)
+            << '"' << Ks::ToHString(waiting.fileName())
             << "\" has not arrived in its project. It is kept on this computer, and its upload is tried "
                "again at the next start."
             << (reason.empty() ? "" : " ") << Ks::ToHString(reason) << std::endl;

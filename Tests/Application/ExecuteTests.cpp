@@ -450,7 +450,7 @@ TEST(Execute, fails_if_a_lost_connection_has_held_back_a_save) {
     const auto outcome = Tests::execute(
         {"Service.Cable out", "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Frame"});
     EXPECT_EQ(outcome.status, 1);
-    EXPECT_THAT(outcome.errors, HasSubstr("\"Frame\" has not arrived"));
+    EXPECT_THAT(outcome.errors, HasSubstr("\"Frame.v3d\" has not arrived"));
 }
 
 /// A replay asks nothing, so it would carry out a recorded command that the user has cancelled.
@@ -609,7 +609,7 @@ TEST(Execute, ends_a_replay_soon_whose_uploads_are_refused) {
     EXPECT_THAT(outcome.output, HasSubstr("save.txt:2: " + refused));
     EXPECT_THAT(outcome.errors,
                 HasSubstr("upload.txt:1: Wedge.stl: \"Wedge\" has not arrived in its project"));
-    EXPECT_THAT(outcome.errors, HasSubstr("\"Pin\" has not arrived in its project."));
+    EXPECT_THAT(outcome.errors, HasSubstr("\"Pin.v3d\" has not arrived in its project."));
 }
 
 TEST(Execute, writes_and_files_designs_under_the_names_that_it_was_told) {

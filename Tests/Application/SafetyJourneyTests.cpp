@@ -39,7 +39,7 @@ TEST(SafetyJourney, a_script_that_signs_out_is_told_what_has_not_arrived) {
                                       "Dashboard.SaveCmd Second", "Store.Colleague role Hinge reader",
                                       "Store.Answers good", "Test.Answer Open", "MockLogin.Logout"});
     EXPECT_EQ(save.status, 1);
-    EXPECT_THAT(save.errors, HasSubstr("\"Hinge\" has not arrived in its project"));
+    EXPECT_THAT(save.errors, HasSubstr("\"Hinge.v3d\" has not arrived in its project"));
 }
 
 TEST(SafetyJourney, a_renamed_design_keeps_its_name_and_outlives_its_cached_copy) {
@@ -64,7 +64,7 @@ TEST(SafetyJourney, a_renamed_design_keeps_its_name_and_outlives_its_cached_copy
                        data);
     EXPECT_THAT(third.output, HasSubstr("\"description\": \"Second\""));
     EXPECT_EQ(third.status, 1);
-    EXPECT_THAT(third.errors, HasSubstr("\"Other\" has not arrived in its project"));
+    EXPECT_THAT(third.errors, HasSubstr("\"Other.v3d\" has not arrived in its project"));
 }
 
 TEST(SafetyJourney, designs_that_a_backup_lacks_come_back_with_the_latest_of_their_components) {
