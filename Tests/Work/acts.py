@@ -120,10 +120,15 @@ def shows_saved(w, design):
     return w.is_saved(design) and not any(each.changed and design.contains(each) for each in w.designs)
 
 
+def saves_by_itself(w, design):
+    """Whether the program saves the changes without a question when the design closes."""
+    return w.automatic and w.unsaved(design) and design.versions and not any(
+        each.is_overtaken for each in w.changes(design))
+
+
 def asks(w, design):
-    """Whether the program asks about changes when the design closes. It can also save them by itself."""
-    return w.unsaved(design) and (
-        not w.automatic or not design.versions or any(each.is_overtaken for each in w.changes(design)))
+    """Whether the program asks about changes when the design closes."""
+    return not saves_by_itself(w, design) and any(each.has_own_changes for each in w.unsaved(design))
 
 
 def close(w, answer, command="Document.Close"):
@@ -142,7 +147,7 @@ def close_together(w, command):
     if any(run.backup is not None for run in w.runs):
         raise Impossible
     w.closing = w.tabs[:]
-    asked = [tab for tab in w.tabs if w.unsaved(tab)]
+    asked = [tab for tab in w.tabs if saves_by_itself(w, tab) or asks(w, tab)]
     saved = [each for tab in asked for each in w.changes(tab)]
     # What the program asks depends on that order if it saves designs with others, or asks more about some.
     has_order = len(asked) > 1 and (len(set(saved)) < len(saved)
@@ -160,9 +165,9 @@ def close_together(w, command):
 
 
 def answer_question(w, design, answer, text=None):
-    if w.unsaved(design) and not asks(w, design):
+    if saves_by_itself(w, design):
         w.save(design, USUAL, closes=True)
-    elif w.unsaved(design):
+    elif asks(w, design):
         # If designs are saved automatically, a new one gets the dialog at once. But that doesn't name the components
         # that would lose changes, too, or whose save would cover a colleague's.
         is_covering = any(each.is_overtaken for each in w.changes(design))
@@ -649,6 +654,7 @@ def take_back(w, undo):
             or design.is_configured and (w.automatic or any(design in each.within() for each in w.tabs))):
         design.parts = former
         raise Impossible
+    design.referring = None
     # A dialog that is still open in this tab would hold back the steps before it.
     w.do("-Commands.Start CommitCommand", f"Commands.Start {'UndoCommand' if undo else 'RedoCommand'}")
     (design.done if undo else design.undone).remove(step)

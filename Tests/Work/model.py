@@ -86,6 +86,7 @@ class Design:
         self.is_drawing = self.is_configured = False
         # The components as the user sees them, by their numbers: what each is, and how far it was moved.
         self.parts = self.saved = {}
+        self.referring = None  # the same as `saved` while it is changed only since a component was saved
         # The number of the next component, and the one that it gets if the design is opened again before a save.
         self.next = self.stored_next = 6
         self.done, self.undone = [], []
@@ -123,6 +124,11 @@ class Design:
     @property
     def changed(self):
         return self.parts is not self.saved or not self.versions
+
+    @property
+    def has_own_changes(self):
+        """Whether the user would be asked about its changes. That its components were saved needs no save here."""
+        return self.changed and self.saved is not self.referring
 
     @property
     def is_last_save_stored(self):
@@ -262,7 +268,7 @@ class World:
         design.done.append(Step(self.steps, design, self.active, design.parts, parts))
         design.undone.clear()
         design.reserved |= not self.offline
-        design.parts = parts
+        design.parts, design.referring = parts, None
 
     def insert(self, design, what, number=None):
         """Adds a component, or replaces the one with this number and keeps its place."""
@@ -335,7 +341,9 @@ class World:
                 shows_it = ((each, design) in design.context.edited_through
                             and any(what == design for what, _ in each.parts.values()))
                 if shows_it and not each.is_overtaken and each.versions and each.versions[-1].time < time:
+                    has_own_changes = each.has_own_changes
                     each.saved = dict(each.saved)
+                    each.referring = None if has_own_changes else each.saved
                     each.reserved |= not self.offline
 
     def close(self, design):
@@ -360,7 +368,7 @@ class World:
 
     def update(self, design):
         """Components of the active design were brought up to date, which changes it and can't be undone."""
-        design.parts = dict(design.parts)
+        design.parts, design.referring = dict(design.parts), None
         design.reserved = True
         self.end_undo(design)
 
