@@ -311,7 +311,7 @@ void makeOwnDesign(Store::NewVersion& version, const HString& original, const st
     version.properties = properties.stringify();
 }
 
-std::vector<IString> assembliesWithoutCopy(const HString& original) {
+DesignsWithoutCopy designsWithoutCopy(const HString& original) {
     const auto getsCopy = [&](const HString& assembly) {
         const auto waiting = CloudFileStore::get()->queuedFiles(assembly);
         const HString shown =
@@ -324,18 +324,31 @@ std::vector<IString> assembliesWithoutCopy(const HString& original) {
                    component.second.reason != EarlierVersions::ShownDesign::chosen;
         });
     };
-    std::set<IString> names;
+    DesignsWithoutCopy designs;
+    // New drawings and derived designs can wait behind the save.
+    for (const QueueItem& save : CloudFileStore::get()->queuedSaves()) {
+        const auto references = QueuedFiles::references(save);
+        if (!service().item(save.lineageUrn) && std::ranges::any_of(references, [&](const auto& reference) {
+                return reference.kind != "XREF" && reference.toItemId == original;
+            }))
+            designs.madeFromOriginal.insert(save.name);
+    }
     for (const Store::Reference& reference : service().usedBy(original)) {
         // The queue is asked before the version, since an upload can end in between.
         const HString lineage = Store::lineageOfVersion(reference.fromVersionId);
-        if (getsCopy(lineage))
+        const bool isComponent = reference.kind == "XREF";
+        if (isComponent && getsCopy(lineage))
             continue;
-        const auto assembly = service().item(lineage);
-        if (assembly && !Store::isConfigurationFolder(assembly->folderId) &&
-            service().role(assembly->folderId) != Store::Role::none && follows(assembly->tipVersionId()))
-            names.insert(ToIString(assembly->name));
+        const auto holder = service().item(lineage);
+        if (!holder || Store::isConfigurationFolder(holder->folderId) ||
+            service().role(holder->folderId) == Store::Role::none)
+            continue;
+        if (!isComponent)
+            designs.madeFromOriginal.insert(ToIString(holder->name));
+        else if (follows(holder->tipVersionId()))
+            designs.assemblies.insert(ToIString(holder->name));
     }
-    return {names.begin(), names.end()};
+    return designs;
 }
 
 /// Whether the link always shows the newest state of its component.

@@ -60,9 +60,14 @@ QueueItem asSeparateCopy(QueueItem save);
 /// if it still has one of the original. Writes it to `file`. If that fails, the version keeps its content
 /// unchanged, so that the user's changes are not lost.
 void makeOwnDesign(Store::NewVersion& version, const HString& original, const std::filesystem::path& file);
-/// Returns the names of the stored assemblies that show a converted design instead of the separate copy with
-/// the user's changes, and don't get the copy with a save that still waits.
-std::vector<IString> assembliesWithoutCopy(const HString& original);
+/// The names of stored designs that lead to a converted design instead of the separate copy with the user's
+/// changes, and don't get the copy with a save that still waits.
+struct DesignsWithoutCopy {
+    std::set<IString> assemblies;
+    /// Drawings and derived designs. They keep their source, so they never show the copy.
+    std::set<IString> madeFromOriginal;
+};
+DesignsWithoutCopy designsWithoutCopy(const HString& original);
 /// Called when an assembly is opened whose save still waits, or recovered as it was before the upload of its
 /// last save has led links elsewhere. If a colleague has converted a component, and the user's changes to it
 /// have already arrived as a separate copy, the assembly shows this copy. Returns whether links were changed,

@@ -12,7 +12,7 @@
 
 #include <boost/format.hpp>
 
-#include <span>
+#include <ranges>
 
 using namespace std::chrono_literals;
 
@@ -78,6 +78,15 @@ void tellAboutOrder(const QueueItem& item, const wchar_t* kind, const IString& t
         else if (kind != waiting)
             CloudFileStore::fireErrorMessage(notice.heading + L": " + notice.message);
     });
+}
+
+/// Names no more designs than the user would read.
+IString listOf(const std::set<IString>& designs) {
+    constexpr std::ptrdiff_t mostNamed = 8;
+    IString names;
+    for (const IString& name : designs | std::views::take(mostNamed))
+        names += (names.empty() ? L"" : L", ") + name;
+    return std::ssize(designs) > mostNamed ? names + L", …" : names;
 }
 
 /// Removes the notice that the user's changes are the latest when a colleague has saved newer ones, and the
@@ -212,20 +221,28 @@ void UploadNews::broughtBack(const QueueItem& item) {
              "it back."));
 }
 
-void UploadNews::isMissingIn(const std::vector<IString>& assemblies, const QueueItem& item,
-                             const IString& copy) {
-    constexpr std::size_t mostNamed = 8;
-    IString names;
-    for (const IString& name : std::span(assemblies).first(std::min(assemblies.size(), mostNamed)))
-        names += (names.empty() ? L"" : L", ") + name;
-    if (assemblies.size() > mostNamed)
-        names += L", …";
-    const IString message =
-        text("CopyMissingInAssemblies",
-             "This design was converted to a configured design, so your changes are in \"%1%\" now. These "
-             "assemblies don't show them: %2%. To show them there, select the component and choose Replace "
-             "Component.");
-    tellAboutOrder(item, separate, (boost::wformat(message) % copy % names).str());
+void UploadNews::isMissingIn(const DesignsWithoutCopy& designs, const QueueItem& item, const IString& copy) {
+    if (designs.assemblies.empty() && designs.madeFromOriginal.empty())
+        return;
+    IString message = (boost::wformat(text("ChangesInCopy",
+                                           "This design was converted to a configured design, so your "
+                                           "changes are in \"%1%\" now.")) %
+                       copy)
+                          .str();
+    if (!designs.assemblies.empty())
+        message += L" " + (boost::wformat(text("CopyMissingInAssemblies",
+                                               "These assemblies don't show them: %1%. To show them there, "
+                                               "select the component and choose Replace Component.")) %
+                           listOf(designs.assemblies))
+                              .str();
+    if (!designs.madeFromOriginal.empty())
+        message +=
+            L" " + (boost::wformat(text("CopyMissingInDrawings",
+                                        "These drawings and derived designs don't show them: %1%. Make "
+                                        "new ones from \"%2%\".")) %
+                    listOf(designs.madeFromOriginal) % copy)
+                       .str();
+    tellAboutOrder(item, separate, message);
 }
 
 void UploadNews::waitsForOthers(const QueueItem& item, const Status& reason) {

@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Cloud/CloudFile.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 
 /// Informs the user, and the pages with lists of files, about uploads. Can be used on any thread.
 namespace Ks::CloudService::UploadNews {
@@ -33,8 +34,9 @@ void leftOut(const QueueItem& item, const Status& refusal = {});
 IString whyLeftOut(const QueueItem& item, const Status& refusal);
 void convertedPassingOthers(const QueueItem& item);
 void broughtBack(const QueueItem& item);
-/// The save became the separate design `copy`, which these assemblies don't show.
-void isMissingIn(const std::vector<IString>& assemblies, const QueueItem& item, const IString& copy);
+/// The save became the separate design `copy`, which these designs don't show. If there are none, there is no
+/// notice.
+void isMissingIn(const DesignsWithoutCopy& designs, const QueueItem& item, const IString& copy);
 /// The first function shows a notice that a save waits until other users release the design. The second one
 /// removes this notice.
 void waitsForOthers(const QueueItem& item, const Status& reason);

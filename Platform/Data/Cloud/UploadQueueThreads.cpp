@@ -447,10 +447,9 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
         });
         // Assemblies that were saved with it show the copy from now on, also offline.
         CloudFileStore::get()->downloadVersions({created.id});
-        const auto others =
-            known ? std::vector<IString>() : assembliesWithoutCopy(arguments["copyOf"].asHString());
-        if (!others.empty())
-            UploadNews::isMissingIn(others, item, ToIString(created.name));
+        if (!known)
+            UploadNews::isMissingIn(designsWithoutCopy(arguments["copyOf"].asHString()), item,
+                                    ToIString(created.name));
     }
     if (arguments["recent"].asBool())
         service->addRecent(item.lineageUrn);

@@ -737,6 +737,25 @@ INSTANTIATE_TEST_SUITE_P(Saves, ConvertedComponent,
                          testing::Values("own", "together", "own together", "together own", "top own",
                                          "own top", "own top own"));
 
+TEST_F(SavedTogether, ANoticeNamesTheDrawingsAndDerivedDesignsThatLackTheUsersChangesToAConvertedDesign) {
+    const auto derive = [this](const wchar_t* name) {
+        Document* const derived = newDesign(name);
+        run("Document.Derive Pin");
+        return derived;
+    };
+    drawingOf(pin, "Sheet");
+    save(derive(L"Mould"), "Mould");
+    Document* const stillNew = derive(L"Cast");
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    activate(stillNew);
+    run("Dashboard.SaveCmd First Cast");
+    run("Store.Colleague convert Pin");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    EXPECT_THAT(told(), testing::HasSubstr("derived designs don't show them: Cast, Mould, Sheet. Make new"));
+}
+
 TEST_F(SavedTogether, AnAssemblyShowsTheSeparateCopyEvenIfOthersHaveSavedOrReservedIt) {
     run("KuCommands.WorkOffline 1");
     changeInPlace(pin);
