@@ -38,7 +38,7 @@ private:
             if (link->keepsGeometry())
                 lookAtGeometry(link, &holder == &open_);
             else if (const Document* const component = link->toDocument())
-                lookAtComponent(link, *component);
+                lookAtComponent(link, holder, *component);
         }
     }
 
@@ -49,7 +49,17 @@ private:
             DesignStates::get()->ask(Store::lineageOf(version));
     }
 
-    void lookAtComponent(const Link& link, const Document& component) {
+    /// Returns the name of the separate copy with the user's changes that an update shows in place of a
+    /// component, since a colleague has converted that. Empty if there is none. Inside another component, an
+    /// update shows it only if the newest version of that one does.
+    IString copyToShow(const Document& holder, const Document& component) const {
+        const HString copy = Store::lineageOf(EarlierVersions::separateCopyOf(component));
+        if (copy.empty() || (&holder != &open_ && !CloudService::lacksOnlyLinks(holder)))
+            return {};
+        return (isForAll_ ? DesignStates::get()->ask(copy) : DesignStates::get()->of(copy)).name;
+    }
+
+    void lookAtComponent(const Link& link, const Document& holder, const Document& component) {
         const bool isRow = Store::isConfigurationFolder(ToHString(component.parentFolderUrn()));
         const bool isOlder = !CloudService::hasNewestWork(component);
         way_.push_back(isForAll_ ? DesignStates::get()->shownName(component) : IString());
@@ -58,10 +68,13 @@ private:
             const HString version = Store::versionId(ToHString(component.lineageId()),
                                                      Store::numberOfVersion(ToHString(component.url())));
             const DesignState state = DesignStates::get()->of(*link);
-            if (state.has(DesignState::newerVersion) && !state.isMissing())
+            if (state.has(DesignState::newerVersion) && !state.isMissing()) {
                 add(NewerWork::update, link, version);
-            else if (isForAll_ && state.latestVersion > Store::numberOfVersion(version))
+                if (const IString copy = copyToShow(holder, component); !copy.empty())
+                    found_.back().name = found_.back().way.back() = copy;
+            } else if (isForAll_ && state.latestVersion > Store::numberOfVersion(version)) {
                 add(NewerWork::none, link, version);
+            }
             if (isForAll_ && isRow && !EarlierVersions::isPinned(*link))
                 lookAtSource(link, version);
         }

@@ -920,6 +920,9 @@ TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColle
     EXPECT_EQ(EarlierVersions::openVersion(*top)->versionUrn, service.item(topId)->tipVersionId());
     activate(top);
     const HString copy = item("Pin (2)", home).id;
+    // The notice names what the update will show, and not the colleague's design.
+    EXPECT_THAT(told(), testing::AllOf(testing::HasSubstr("newer changes to <b>Pin (2)"),
+                                       testing::Not(testing::HasSubstr("Configuration 1"))));
     // The changes stay in sight while their copy can't be shown.
     run("Store.Colleague trash \"Pin (2)\"");
     EXPECT_NE(attempt("Commands.Start XRefsBUComputeCmd").code, 0);
@@ -1009,6 +1012,9 @@ TEST_F(SavedTogether, UpdateReferencesKeepsWhatTheUserChangesWhileItDownloadsOth
     for (Document* const component : {pin, rig})
         component->close();
     activate(top);
+    EXPECT_THAT(run("Document.DumpOODReferences"),
+                testing::AllOf(testing::HasSubstr("[Top >> Pin (2)]"), testing::HasSubstr("[Top >> Rig (2)]"),
+                               testing::Not(testing::HasSubstr("[Top >> Pin (Configuration 1)]"))));
     Change change({{"Pin (2)", pin}, {"Rig (2)", rig}});
     attempt("Commands.Start XRefsBUComputeCmd");
     ASSERT_TRUE(change.isChanged);
