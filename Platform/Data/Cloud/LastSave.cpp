@@ -188,6 +188,12 @@ static HString componentAmong(const std::set<HString>& absent, const HString& li
     });
 }
 
+HString missingComponent(const HString& lineage) {
+    return findComponent(lineage, [](const HString& component) {
+        return DesignStates::get()->ask(component).isMissing() ? component : HString();
+    });
+}
+
 ChangesElsewhere::ChangesElsewhere() {
     for (const auto& [save, design] : movedDesigns())
         saves_.insert(save);

@@ -85,5 +85,8 @@ void awaitMissingSaves(const HString& urn, Status& status);
 /// unsaved, hasn't arrived, or became a separate copy. Empty if it has everything. Without `hiddenToo`, it
 /// doesn't matter if the user has only hidden something, or activated another configuration.
 IString whatProjectLacks(const HString& urn, bool hiddenToo = true);
+/// Returns a component of the saved design, at any depth, that is in the trash or can't be had for another
+/// reason. Empty if there is none.
+HString missingComponent(const HString& lineage);
 
 }  // namespace Ks::CloudService

@@ -103,6 +103,12 @@ private:
         // A missing source is reported once, and not for each of its parts that have newer versions.
         if (state.isMissing() && !overtaken.empty())
             overtaken = {source};
+        // While a component of the source is missing, the other ones can't be updated either.
+        const HString missing =
+            isForAll_ && isOwn && !overtaken.empty() ? CloudService::missingComponent(source) : HString();
+        const IString whyNot =
+            missing.empty() ? IString()
+                            : nameOfPart(*link, missing) + L": " + DesignStates::get()->of(missing).reason();
         bool canBeUpdated = false;
         for (const HString& version : overtaken) {
             const DesignState lacking =
@@ -111,7 +117,7 @@ private:
                                 : isOwn             ? NewerWork::update
                                                     : NewerWork::updateBetween;
             canBeUpdated |= remedy != NewerWork::none;
-            add(remedy, link, version, lacking.isMissing() ? lacking.reason() : IString());
+            add(remedy, link, version, lacking.isMissing() ? lacking.reason() : whyNot);
             if (!isOwn)
                 found_.back().name = holder;
         }

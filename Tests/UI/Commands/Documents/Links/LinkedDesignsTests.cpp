@@ -1121,6 +1121,14 @@ TEST_F(LinkedDesignsTest, AReportNamesAMissingSourceAndNotItsChangedParts) {
                 AllOf(HasSubstr("Rack]\t\tIt is in the trash."), Not(HasSubstr("Pin"))));
 }
 
+TEST_F(LinkedDesignsTest, AReportSaysThatAChangedPartIsHeldUpByAnAssemblyInTheTrash) {
+    Document* const drawing = drawingOf(design("Room", {design("Rack", {design("Pin")})}), "Sheet");
+    run("Store.Colleague save Pin");
+    run("Store.Colleague trash Rack");
+    activate(drawing);
+    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Room >> Pin]\t\tRack: It is in the trash."));
+}
+
 TEST_F(LinkedDesignsTest, AReportNamesADeletedPartOnceAlsoIfItHasANewerVersion) {
     Document* const rack = newDesign(L"Rack");
     addBody(rack, L"Block", 1);
