@@ -73,13 +73,15 @@ public:
     double millisecondsToWrite(const QString& name) const {
         static int copies = 0;
         const QByteArray bytes = contentOf(name);
+        // The program rests before its save, so the disk is calm here too.
+        ::sync();
         QElapsedTimer clock;
         clock.start();
         QFile copy(path("copy" + QString::number(++copies)));
         if (!copy.open(QFile::WriteOnly | QFile::Unbuffered) || copy.write(bytes) < 0 ||
             ::fsync(copy.handle()) != 0)
             return 0;
-        return double(clock.elapsed());
+        return double(clock.nsecsElapsed()) / 1e6;
     }
 
 private:
@@ -109,6 +111,12 @@ void inThreeRounds(benchmark::internal::Benchmark* benchmark) {
     benchmark->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
 }
 
+/// Saving takes so little time that single rounds differ by more than the limit allows.
+void inManyRounds(benchmark::internal::Benchmark* benchmark) {
+    inThreeRounds(benchmark);
+    benchmark->Iterations(9);
+}
+
 /// Limit: the first picture of a design after at most 2 times the bare work, of an STL file 3 times.
 void openingLarge(benchmark::State& state, const char* name) {
     const Sheet& sheet = Sheet::get();
@@ -129,14 +137,14 @@ void saving100MB(benchmark::State& state) {
              measured("Dashboard.SaveCmd Second"), "Benchmark.ExpectVersion 2"},
             [&] { return sheet.millisecondsToWrite("Sheet.v3d"); });
 }
-BENCHMARK(saving100MB)->Apply(inThreeRounds);
+BENCHMARK(saving100MB)->Apply(inManyRounds);
 
 void autoSaving100MB(benchmark::State& state) {
     const Sheet& sheet = Sheet::get();
     compare(state, {"Document.Open " + sheet.path("Sheet.v3d"), measured("Benchmark.AutoSave")},
             [&] { return sheet.millisecondsToWrite("Sheet.v3d"); });
 }
-BENCHMARK(autoSaving100MB)->Apply(inThreeRounds);
+BENCHMARK(autoSaving100MB)->Apply(inManyRounds);
 
 /// Limit: opening and closing a design of 320,000 triangles a hundred times adds at most 50 MB.
 void memoryOfClosedDesigns(benchmark::State& state) {

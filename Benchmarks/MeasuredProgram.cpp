@@ -214,20 +214,29 @@ std::vector<Measurement> runProgram(const QString& dataFolder, const QStringList
     return found;
 }
 
+static double medianOf(std::vector<double> values) {
+    std::ranges::sort(values);
+    return values[values.size() / 2];
+}
+
 void compare(benchmark::State& state, const QStringList& lines, const std::function<double()>& bare) {
-    double own = 0, least = 0, freeze = 0, peak = 0;
+    std::vector<double> own, least;
+    double freeze = 0, peak = 0;
     for (auto _ : state) {
         const QTemporaryDir data;
         const auto found = runProgram(data.path(), lines);
         if (found.empty())
             return state.SkipWithError("the program failed");
         state.SetIterationTime(found.back().milliseconds / 1000);
-        own += found.back().milliseconds;
-        least += bare();
+        own.push_back(found.back().milliseconds);
+        least.push_back(bare());
+        if (least.back() <= 0)
+            return state.SkipWithError("the bare work failed");
         freeze = std::max(freeze, found.back().longestFreeze);
         peak = std::max(peak, found.back().peakMegabytes);
     }
-    state.counters["timesBareWork"] = own / least;
+    state.counters["medianMs"] = medianOf(own);
+    state.counters["timesBareWork"] = medianOf(own) / medianOf(least);
     state.counters["longestFreeze"] = freeze;
     state.counters["peakMB"] = peak;
 }

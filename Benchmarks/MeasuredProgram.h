@@ -37,6 +37,7 @@ QString measured(const QString& line);
 /// Runs the lines in a new process and returns the measurements; none after a failure.
 std::vector<Measurement> runProgram(const QString& dataFolder, const QStringList& lines);
 
-/// In each round, runs the lines and compares the last measurement with the time that `bare` returns. `bare`
-/// does only the least work for the same result, such as writing the same bytes.
+/// In each round, runs the lines and then `bare`, which does only the least work for the same result, such as
+/// writing the same bytes, and returns its time. Compares the median of the last measurements with that of
+/// the bare work, so that a single disturbance by another program doesn't count.
 void compare(benchmark::State& state, const QStringList& lines, const std::function<double()>& bare);
