@@ -183,12 +183,13 @@ Result newComponent(Document& design, const Parameters& parameters) {
 }
 
 Result partNumber(Document& design, const Parameters& parameters) {
+    Document& edited = editedIn(design);
     if (parameters.parameters() > 0) {
-        Ks::TransactionScope step(design.transactionMgr(), L"Part Number", L"TextCommand");
-        Ks::PartNumbers::set(design, parameters[0]);
+        Ks::TransactionScope step(edited.transactionMgr(), L"Part Number", L"TextCommand");
+        Ks::PartNumbers::set(edited, parameters[0]);
         step.commit();
     }
-    return {0, Ks::PartNumbers::of(design)};
+    return {0, Ks::PartNumbers::of(edited)};
 }
 
 const DesignTextCommand documentCommands[] = {
@@ -199,8 +200,8 @@ const DesignTextCommand documentCommands[] = {
     {"Document", "NewComponentInPlace", "Adds a component that is saved as a design of its own.",
      "Document.NewComponentInPlace <name> [folder URN]", newComponent},
     {"Document", "PartNumber",
-     "Shows or sets the design's part number. \"\" removes it, and a design in a project gets a new one when "
-     "it is saved.",
+     "Shows or sets the part number of the design, or of the component that is being edited in place. \"\" "
+     "removes it, and a design in a project gets a new one when it is saved.",
      "Document.PartNumber [number]", partNumber}};
 
 // ---- configurations

@@ -23,6 +23,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
@@ -2123,15 +2124,19 @@ TEST_F(LinkedDesignsTest, ComponentsMadeInPlaceGetAFolderAndAreSavedAlong) {
     ASSERT_TRUE(instance->targetComponent());
     Status status;
     EIPMgr::get()->startEditInPlace(again, ObjectPath(instance), status);
-    addBody(instance->targetComponent()->asset()->document(), L"Shaft", 3);
+    Document* const edited = instance->targetComponent()->asset()->document();
+    addBody(edited, L"Shaft", 3);
     run("Document.NewComponentInPlace Nut");
     EXPECT_EQ(instance->targetComponent()->instances().size(), 1u);
     EXPECT_EQ(root(again)->instances().size(), 1u);
+    run("Document.PartNumber P-7");
+    EXPECT_EQ(PartNumbers::of(*edited), L"P-7");
+    EXPECT_NE(PartNumbers::of(*again), L"P-7");
     const auto showTab = [](Document* document) {
         DocumentEvent shown(document, Event::after);
         DocumentEventSource::get()->fireDocumentPostActivate(shown);
     };
-    showTab(instance->targetComponent()->asset()->document());
+    showTab(edited);
     EXPECT_FALSE(notice(L"editInPlace")) << "the notice about editing in place belongs to another design";
     showTab(again);
     run("Store.Colleague rename Pin Bolt");
