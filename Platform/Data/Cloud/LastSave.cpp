@@ -189,9 +189,23 @@ static HString componentAmong(const std::set<HString>& absent, const HString& li
 }
 
 HString missingComponent(const HString& lineage) {
-    return findComponent(lineage, [](const HString& component) {
-        return DesignStates::get()->ask(component).isMissing() ? component : HString();
-    });
+    // The next version may have other components.
+    if (!lastSaveOf(lineage).isInProject())
+        return {};
+    const auto versionOf = [](const HString& urn) {
+        const auto item = Store::isVersionId(urn) ? std::nullopt : LocalService::get()->item(urn);
+        return item ? item->tipVersionId() : urn;
+    };
+    HString missing;
+    const auto visit = [&](const Store::Reference& reference, const EarlierVersions::ShownDesign& shown) {
+        if (reference.kind != "XREF" || !missing.empty())
+            return HString();
+        if (DesignStates::get()->ask(reference.toItemId).isMissing())
+            missing = reference.toItemId;
+        return versionOf(shown.urn);
+    };
+    EarlierVersions::visitShown({{.urn = versionOf(lineage)}}, visit);
+    return missing;
 }
 
 ChangesElsewhere::ChangesElsewhere() {

@@ -1130,6 +1130,21 @@ TEST_F(LinkedDesignsTest, AReportSaysThatAChangedPartIsHeldUpByAnAssemblyInTheTr
     EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Room >> Pin]\t\tRack: It is in the trash."));
 }
 
+TEST_F(LinkedDesignsTest, AReportSaysThatAChangedPartIsHeldUpByAChosenVersionOfADesignInTheTrash) {
+    Document* const rack = design("Rack");
+    Document* const room = design("Room", {rack, design("Pin")});
+    save(rack);
+    const auto link = room->linkMgr()->linkTo(rack->lineageId());
+    ASSERT_TRUE(
+        EarlierVersions::show(*room, *link, Store::versionId(ToHString(rack->lineageId()), 1)).isOk());
+    save(room);
+    Document* const drawing = drawingOf(room, "Sheet");
+    run("Store.Colleague save Pin");
+    run("Store.Colleague trash Rack");
+    activate(drawing);
+    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Room >> Pin]\t\tRack: It is in the trash."));
+}
+
 TEST_F(LinkedDesignsTest, AReportNamesADeletedPartOnceAlsoIfItHasANewerVersion) {
     Document* const rack = newDesign(L"Rack");
     addBody(rack, L"Block", 1);
