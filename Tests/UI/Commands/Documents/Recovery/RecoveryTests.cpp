@@ -1280,7 +1280,8 @@ TEST_F(Recovery, OfAComponentLeavesTheNewerVersionOfItsAssemblyInPlace) {
     waitForUploads();
     EXPECT_EQ(service.item(holder)->tipVersionId(), ofColleague);
     EXPECT_EQ(service.versions(pin).size(), 2u);
-    EXPECT_TRUE(fs::is_empty(folder)) << "nothing is left to recover, though the assembly is still open";
+    // A later task deletes the copy of the assembly, which is still open.
+    Tests::waitUntil([&] { return fs::is_empty(folder); });
 }
 
 TEST_F(Recovery, OfAnAssemblyHasTheChangesOfAComponentThatWasConvertedSince) {
