@@ -49,12 +49,21 @@ private:
             DesignStates::get()->ask(Store::lineageOf(version));
     }
 
+    /// Whether the newest version of one of the holders refers to the design.
+    static bool isUsedBy(const std::vector<HString>& holders, const HString& design) {
+        return std::ranges::any_of(
+            LocalService::get()->usedBy(design), [&](const Store::Reference& reference) {
+                return std::ranges::count(holders, Store::lineageOf(reference.fromVersionId),
+                                          &Store::lineageOf) > 0;
+            });
+    }
+
     /// Returns the name of the separate copy with the user's changes that an update shows in place of a
     /// component, since a colleague has converted that. Empty if there is none. Inside another component, an
     /// update shows it only if the newest version of that one does.
     IString copyToShow(const Document& holder, const Document& component) const {
         const HString copy = Store::lineageOf(EarlierVersions::separateCopyOf(component));
-        if (copy.empty() || (&holder != &open_ && !CloudService::lacksOnlyLinks(holder)))
+        if (copy.empty() || (&holder != &open_ && !isUsedBy({ToHString(holder.lineageId())}, copy)))
             return {};
         return (isForAll_ ? DesignStates::get()->ask(copy) : DesignStates::get()->of(copy)).name;
     }
@@ -100,6 +109,16 @@ private:
         const IString holder = way_.back();
         way_.push_back(DesignStates::get()->shownName(*link));
         auto overtaken = DesignStates::get()->overtakenVersions(*link, isForAll_);
+        // An update doesn't show parts that newer versions of assemblies have removed or replaced.
+        std::set<HString> parts;
+        for (const HString& version : overtaken) {
+            for (const Store::Reference& reference : LocalService::get()->references(version))
+                parts.insert(reference.toItemId);
+        }
+        std::erase_if(overtaken, [&](const HString& version) {
+            const HString part = Store::lineageOf(version);
+            return parts.contains(part) && !isUsedBy(link->keptVersions(), part);
+        });
         // A missing source is reported once, and not for each of its parts that have newer versions.
         if (state.isMissing() && !overtaken.empty())
             overtaken = {source};

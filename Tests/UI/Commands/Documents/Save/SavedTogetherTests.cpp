@@ -943,6 +943,24 @@ TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColle
     EXPECT_EQ(top->linkMgr()->addLink(hers)->toDocument(), hers);
 }
 
+TEST_F(SavedTogether, AReportNamesNoConfigurationInPlaceOfWhichAnUpdateShowsTheSeparateCopy) {
+    Document* const drawing = drawingOf(rig, "Sheet");
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin);
+    run("Store.Colleague convert Pin");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    run("Store.Colleague save Rig");
+    pin->close();
+    for (const auto& [open, way] :
+         {std::pair(drawing, "[Sheet >> Rig]"), std::pair(top, "[Top >> Rig >> Pin (2)]")}) {
+        activate(open);
+        EXPECT_THAT(
+            run("Document.DumpOODReferences"),
+            testing::AllOf(testing::HasSubstr(way), testing::Not(testing::HasSubstr("Configuration"))));
+    }
+}
+
 TEST_F(SavedTogether, UpdateReferencesKeepsAComponentWhoseSaveAsTheLatestStillWaits) {
     run("Store.Colleague save Pin");
     Tests::waitUntil([&] { return pin->isOvertaken(); });
