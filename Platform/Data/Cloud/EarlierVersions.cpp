@@ -893,9 +893,27 @@ bool fetchNewerComponents(Document& design) {
     return !steps.isCancelled();
 }
 
+/// Tells the user in which separate copies his changes are. `copies` has them by the lineages of the
+/// components that a colleague has converted, and that the design shows without these changes now.
+static void tellCopies(Document& design, const std::map<IString, HString>& copies) {
+    IString names;
+    for (const auto& [component, copy] : copies) {
+        if (contains(design, component))
+            names += L"<br>" + Strings::sanitizeName(DesignStates::get()->ask(copy).name);
+    }
+    if (!names.empty())
+        CloudFileStore::fireErrorMessage(
+            text("ChangesInCopies",
+                 "Components were converted to configured designs, which are shown now. Your changes are in "
+                 "these separate designs. To show them, select the component and choose Replace Component.") +
+                names,
+            false, text("ChangesInCopiesTitle", "Converted Components"));
+}
+
 bool renewComponents(Document& design, Status& status, std::set<IString> except) {
     const Closing closing(design);
     bool anyNews = false;
+    std::map<IString, HString> copies;
     const auto next = [&]() -> Document* {
         const auto components = Utility::getTopologicallySortedChildren(&design);
         const auto found = std::ranges::find_if(components, [&](const Document* component) {
@@ -913,6 +931,7 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except)
         if (!item || MissingXRefUtil::isInTrash(*item))
             continue;
         anyNews = true;
+        const HString copy = Store::lineageOf(separateCopyOf(*component));
         openFor(closing, item->tipVersionId(), outcome);
         if (LongWork::wasCancelled(outcome)) {
             status += outcome;
@@ -920,9 +939,12 @@ bool renewComponents(Document& design, Status& status, std::set<IString> except)
         }
         if (outcome.isError())
             status.addError(name + L": " + outcome.toString());
+        else if (!copy.empty())
+            copies[lineage] = copy;
     }
     // The newer versions may have other components, or lack some.
     if (anyNews && design.isOpen()) {
+        tellCopies(design, copies);
         AssetEvent event(design.activeAsset(), Event::after);
         AssetEventSource::get()->fireAssetRefAdded(event);
     }

@@ -961,6 +961,24 @@ TEST_F(SavedTogether, AReportNamesNoConfigurationInPlaceOfWhichAnUpdateShowsTheS
     }
 }
 
+TEST_F(SavedTogether, UpdateReferencesSaysWhereTheChangesToAConvertedComponentAre) {
+    Document* const kit = design("Kit", {rig});
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(pin);
+    run("Dashboard.SaveCmd Saved");
+    run("Store.Colleague convert Pin");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    for (Document* const other : {top, rig, pin})
+        other->close();
+    activate(kit);
+    NotificationStore::get()->clearNotifications();
+    run("Commands.Start XRefsBUComputeCmd");
+    // Rig was not saved with the changes.
+    EXPECT_THAT(told(), testing::HasSubstr("<br>Pin (2)"));
+}
+
 TEST_F(SavedTogether, UpdateReferencesKeepsAComponentWhoseSaveAsTheLatestStillWaits) {
     run("Store.Colleague save Pin");
     Tests::waitUntil([&] { return pin->isOvertaken(); });
