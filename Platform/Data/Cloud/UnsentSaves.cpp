@@ -66,6 +66,12 @@ bool hasOnlySavedWork(const Document& document) {
                                    marked->second == document.changeCount() && !document.replacesOtherWork());
 }
 
+void markSavedAgain(const fs::path& file) {
+    unsentSaves().erase(file);
+    if (Document* const saved = DocumentMgr::get()->document(file); saved && hasOnlySavedWork(*saved))
+        saved->clearChange();
+}
+
 bool isRefused(const fs::path& file) {
     return unsentSaves().contains(file) &&
            std::ranges::count(CloudFileStore::get()->queuedFiles(file), QueueItem::State::failed,

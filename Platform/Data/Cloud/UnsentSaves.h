@@ -23,6 +23,9 @@ std::filesystem::path unsentMark(const std::filesystem::path& file);
 /// user-interface thread.
 void markUnsaved(const QueueItem& save);
 void markUnsaved(Document& document);
+/// Called when the upload of a refused save begins again. The open design no longer counts as changed if it
+/// has no other changes. Must be called on the user-interface thread.
+void markSavedAgain(const std::filesystem::path& file);
 /// Whether all work in the document was saved, so that it can be closed without a loss. The document may
 /// still count as changed, since its last save is not in its project. Must be called on the user-interface
 /// thread.

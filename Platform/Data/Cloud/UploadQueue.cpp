@@ -52,6 +52,7 @@ UploadQueue::UploadQueue(FileCache& cache) : cache_(cache) {
     LocalServiceEventSite::listenOnAnyThread();
     OnlineStatusEventSource::get()->subscribe(this);
     LocalServiceEventSource::get()->subscribe(this);
+    DesignStateEventSource::get()->subscribe(this);
 }
 
 void UploadQueue::open(const Path& folder, const HString& userId) {
@@ -516,6 +517,10 @@ void UploadQueue::serviceChangedOnAnyThread(LocalServiceEvent& event) {
     const bool holds = event.kind == LocalServiceEvent::reservation || event.kind == LocalServiceEvent::lock;
     if (holds && event.action == LocalServiceEvent::removed)
         hurry();
+}
+
+void UploadQueue::designStatesChanged(DesignStateEvent&) {
+    Application::get()->tasks()->add(LambdaTask::make([this] { return uploadAgain(); }, "Refused saves"));
 }
 
 void UploadQueue::hurry() {

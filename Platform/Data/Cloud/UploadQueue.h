@@ -3,6 +3,7 @@
 #include "Platform/Base/Status.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFile.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 
@@ -37,10 +38,13 @@ class FileCache;
 /// - `heldBack`, since others hold the design: `hurry`, as soon as they release it.
 /// - `heldBack`, since an assembly waits for its component: `releaseAssemblies`.
 /// - `asking`: `settle`, as soon as no dialog is open. It makes the state `failed`.
-/// - `failed`: the next save of the design, Save As, or the next sign-in.
+/// - `failed`: the next save of the design, Save As, or the next sign-in. If the user lacked a right, also
+///   `uploadAgain`, as soon as he has it again.
 /// After an error in `running` or `handedOver`, the function `failed` selects another state or removes the
 /// entry. `cancel` removes an entry in any state except `handedOver`.
-class UploadQueue : private OnlineStatusEventSite, private LocalServiceEventSite {
+class UploadQueue : private OnlineStatusEventSite,
+                    private LocalServiceEventSite,
+                    private DesignStateEventSite {
 public:
     using Path = std::filesystem::path;
 
@@ -108,6 +112,9 @@ private:
         /// Whether the last attempt has failed because of this computer's disk, and not of the service. Only
         /// then is it of use to cancel the upload and to save again.
         bool isStuckHere = false;
+        /// Whether the user could not store anything in the design's place when the service refused this
+        /// entry.
+        bool lacksRight = false;
         /// The recording or replay that has queued it.
         const int transcriptRun = TranscriptMgr::get()->runNumber();
 
@@ -141,6 +148,7 @@ private:
     std::unique_lock<std::mutex> lockToRead() const;
     void onlineStatusChanged(OnlineStatusChangeEvent& event) override;
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override;
+    void designStatesChanged(DesignStateEvent& event) override;
     void hurry();
     bool canMove() const;
     /// Count no uploads with this number of failed attempts, until their next one.
@@ -204,6 +212,9 @@ private:
     void keepInQueue(const QueueItem& item, const Status& status, State next);
     Found nextQuestion() const;
     bool settle(const Found& entry, State state);
+    /// Starts refused uploads again whose user has the right to store them again. Returns false if this has
+    /// to wait.
+    bool uploadAgain();
     /// Whether this save of a design was cancelled, also before a restart of the program.
     bool wasCancelled(const HString& id, const HString& lineageUrn) const;
     /// Announces that an entry has left the queue without its upload.

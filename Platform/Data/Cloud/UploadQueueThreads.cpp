@@ -24,6 +24,7 @@
 #include "Platform/Data/Cloud/UploadNews.h"
 #include "Platform/Data/Cloud/WIPFileMetaData.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -73,6 +74,14 @@ std::optional<State> stateAfter(const QueueItem& item, const Status& status) {
     if (!isImport(item) && found->save == State::asking && !isSavedDesign(item))
         return State::failed;
     return isImport(item) ? found->import : found->save;
+}
+
+/// Whether the user has the right to store new versions where this save belongs.
+bool isPlaceOpen(const QueueItem& item) {
+    const DesignState state = LocalService::get()->item(item.lineageUrn)
+                                  ? DesignStates::inService(item.lineageUrn)
+                                  : DesignStates::ofPlace(item.projectId, item.parentFolderUrn);
+    return !state.isMissing() && !state.has(DesignState::onlyReadable);
 }
 
 /// Tells the user that the upload was refused, and lets him save the design elsewhere.
@@ -673,6 +682,7 @@ void UploadQueue::holdBack(const QueueItem& item, const Status& status) {
 
 void UploadQueue::keepInQueue(const QueueItem& item, const Status& status, State next) {
     const bool again = next == State::waiting, isSave = isSavedDesign(item);
+    const bool lacksRight = !again && !isPlaceOpen(item);
     Found entry;
     int attempts = 0;
     {
@@ -682,6 +692,7 @@ void UploadQueue::keepInQueue(const QueueItem& item, const Status& status, State
             return;
         // It is no failed attempt if the user has gone offline.
         attempts = entry->item.attempts += !status.matchingError(Network::EC::eOfflineState);
+        entry->lacksRight = lacksRight;
         entry->isStuckHere = status.matchingError("FILE") || status.matchingError("DISK_FULL");
         entry->due = std::chrono::steady_clock::now() + std::min(60s, 1s * (1 << std::min(attempts, 6)));
         enter(entry, next);
@@ -783,6 +794,38 @@ bool UploadQueue::settle(const Found& entry, State state) {
         offerSaveAs(item, savedOffline);
     else
         releaseAssemblies(entry->lineage());
+    return true;
+}
+
+bool UploadQueue::uploadAgain() {
+    std::vector<Found> refused;
+    {
+        std::lock_guard lock(mutex_);
+        for (const Found& entry : all<ByState>(State::failed, false)) {
+            if (canMove() && entry->lacksRight)
+                refused.push_back(entry);
+        }
+    }
+    // An open design counts as changed. If others have saved it meanwhile, its next save asks about that.
+    std::erase_if(refused, [this](const Found& entry) {
+        const QueueItem& save = entry->item;
+        return !isPlaceOpen(save) || (DocumentMgr::get()->document(save.localPath) &&
+                                      passedVersions(save, save.lineageUrn, baseOf(save)).newest > 0);
+    });
+    // The dialog may be about these saves.
+    if (!refused.empty() && (isSettling_ || isDialogOpen()))
+        return false;
+    for (const Found& entry : refused) {
+        {
+            std::lock_guard lock(mutex_);
+            if (find(entry->id()) != entry || entry->state() != State::failed)
+                continue;
+            entry->due = {};
+            enter(entry, State::waiting);
+        }
+        markSavedAgain(entry->item.localPath);
+    }
+    changed_.notify_all();
     return true;
 }
 

@@ -104,7 +104,7 @@ protected:
         EXPECT_TRUE(JobManager::Manager::get()->cancelJob(jobs.second));
         return jobs;
     }
-    /// Starts the uploads, which the project refuses.
+    /// Starts the uploads, which the project refuses, and pauses them again.
     static void uploadWithoutRights() {
         auto* const store = CloudService::CloudFileStore::get();
         ScriptedAnswers::get()->add(L"Open");
@@ -114,6 +114,8 @@ protected:
             const auto saves = store->getAllQueuedFiles();
             return !saves.empty() && saves[0].state == CloudService::QueueItem::State::failed;
         });
+        // Otherwise the saves would arrive as soon as the user has his role again.
+        store->stopUploadThreads();
         run("Store.Colleague role Bracket editor");
     }
     HString urn(int number) const { return Store::versionId(lineage, number); }
@@ -384,6 +386,7 @@ TEST_F(Versions, ARefusedSaveIsKeptWhenAnEarlierVersionThatReplacesItIsSavedElse
     EXPECT_TRUE(start(L"CyclonSaveAsLatestCommand").isOk());
     uploadWithoutRights();
     run("Document.SaveAs Elsewhere");
+    CloudService::CloudFileStore::get()->startUploadThreads();
     waitForUploads();
     EXPECT_EQ(bodies(recovered()), before + 1);
 }
@@ -401,6 +404,7 @@ TEST_F(Versions, AWaitingSaveIsKeptWhenAnEarlierVersionReplacesItAndTheProjectRe
     EXPECT_TRUE(AutoSaveController::get()->getAllRecoverFiles().empty()) << "it will arrive";
     uploadWithoutRights();
     run("Document.SaveAs Elsewhere");
+    CloudService::CloudFileStore::get()->startUploadThreads();
     waitForUploads();
     EXPECT_EQ(bodies(recovered()), before + 1);
 }

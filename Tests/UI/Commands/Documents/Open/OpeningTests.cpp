@@ -1150,6 +1150,8 @@ TEST_F(Designs, LoseARefusedSaveOnlyWhenTheUserGivesItUp) {
     ASSERT_TRUE(service.archiveProject(project).isOk());
     store->startUploadThreads();
     Tests::waitUntil([&] { return lost->isDirty() && kept->isDirty() && fresh->isDirty(); });
+    // Otherwise the saves would arrive now.
+    store->stopUploadThreads();
     ASSERT_TRUE(service.archiveProject(project, false).isOk());
     waitFor([] { return false; }, 50);
 

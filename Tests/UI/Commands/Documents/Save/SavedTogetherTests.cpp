@@ -438,6 +438,26 @@ TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveAfterARefusedUpload) {
     EXPECT_TRUE(pin->isDirty());
 }
 
+TEST_F(SavedTogether, ARefusedSaveArrivesAsSoonAsTheUserHasHisRoleAgain) {
+    for (const char* const less : {"reader", "none"}) {
+        SCOPED_TRACE(less);
+        const int before = service.item(pinId)->tipVersion;
+        run("Store.Answers slow 60000 upload");
+        changeInPlace(pin);
+        run("Store.Colleague role Pin "s + less);
+        run("Test.Answer Open");
+        run("Store.Answers good");
+        Tests::waitUntil([&] { return pin->isDirty(); });
+        EXPECT_EQ(service.item(pinId)->tipVersion, before);
+        run("Store.Colleague role Pin administrator");
+        Tests::waitUntil([&] { return service.item(pinId)->tipVersion > before; });
+        waitForUploads();
+        EXPECT_FALSE(pin->isDirty());
+        EXPECT_FALSE(pin->isOvertaken());
+    }
+    EXPECT_EQ(bodies(pinId), 3);
+}
+
 TEST_F(SavedTogether, ASaveWithoutChangesIsNoNewsWhenItArrives) {
     CloudService::CloudFileStore::get()->stopUploadThreads();
     changeInPlace(pin);
