@@ -28,12 +28,12 @@ protected:
 }  // namespace
 
 TEST_F(CloudJourney, a_design_gets_versions_and_successors_and_is_found_again) {
-    const QString tree =
-        run({"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bracket",
-             "Document.Rename \"Long arm\"", "Dashboard.SaveCmd Second \"\" \"For review\" true",
-             // Save As asks where, and what the copy is called.
-             "Test.Dialog editName Holder", "Test.Dialog SaveButton click",
-             "Commands.Start CyclonSaveAsCommand", "Document.SaveAs Clamp", "Document.Close", "Store.Tree"});
+    const QString tree = run(
+        {"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bracket", "Document.Rename \"Long arm\"",
+         "AssetMgt.MarkDirty", "Dashboard.SaveCmd Second \"\" \"For review\" true",
+         // Save As asks where, and what the copy is called.
+         "Test.Dialog editName Holder", "Test.Dialog SaveButton click", "Commands.Start CyclonSaveAsCommand",
+         "Document.SaveAs Clamp", "Document.Close", "Store.Tree"});
     const QString bracket = lineage(tree, "Long arm");
     ASSERT_FALSE(bracket.isEmpty()) << tree.toStdString();
     EXPECT_FALSE(lineage(tree, "Holder").isEmpty());
@@ -45,7 +45,7 @@ TEST_F(CloudJourney, a_design_gets_versions_and_successors_and_is_found_again) {
         run({"Dashboard.OpenAttachmentCmd /o fileUri item::" + first +
                  " openVersion string::true readOnly string::true",
              "Dashboard.OpenAttachmentCmd " + bracket, "Dashboard.OpenAttachmentCmd " + bracket,
-             "-Dashboard.OpenAttachmentCmd urn:varn.local:lineage:gone", "Document.Rename Longer",
+             "-Dashboard.OpenAttachmentCmd urn:varn.local:lineage:gone", "AssetMgt.MarkDirty",
              // Closing asks whether to save. The first time nobody answers, and the second time the answer is
              // Cancel. The design stays open.
              "-Document.Close", "Test.Answer Cancel", "-Document.Close", "Test.Answer Save",

@@ -106,11 +106,11 @@ TEST_F(ValidationJourney, the_pages_of_a_design) {
     passes("ExtensionManagerValidator \"Then I should see 'Veltra Commands'; And I should see 'Loaded'\"");
     accept("ExtensionManagerBulkQuery a items");
 
-    steps({"Dashboard.SaveCmd First Arm", "Document.Rename Beam", "Dashboard.SaveCmd Second",
+    steps({"Dashboard.SaveCmd First Arm", "AssetMgt.MarkDirty", "Dashboard.SaveCmd Second",
            "Commands.Start ShowHistoryCmd"});
     page("history-v2", "Then I should see 'Second'");
     accept("CDEComponent a history-v2");
-    steps({"Document.Rename Bar", "Dashboard.SaveCmd Third"});
+    steps({"AssetMgt.MarkDirty", "Dashboard.SaveCmd Third"});
     page("history-v2", "Then I should see 'Third'");
     fails("CDEComponent a history-v2", R"(new: <DataItem time="ItemDate" version="V3" description="Third")");
     run();

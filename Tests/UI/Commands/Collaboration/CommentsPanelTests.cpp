@@ -889,10 +889,10 @@ TEST_F(CommentsPanel, ASaveForACommentContainsWhatTheUserHasEditedAfterHidingIt)
          {show + nut, "Configurations.Show Full Nut on"},
          "Full (active)\tLid on\tBolt on\tNut on\nOpen\tLid on\tBolt on\tNut on"},
         {"hidden before a change without a step",
-         {hide + lid, "Document.Rename Set"},
+         {hide + lid, "AssetMgt.MarkDirty"},
          "Full (active)\tLid on\tBolt on\tNut on\nOpen\tLid on\tBolt on\tNut on"},
         {"saved before a change without a step",
-         {hide + lid, "Dashboard.SaveCmd Hidden", "Document.Rename Case"},
+         {hide + lid, "Dashboard.SaveCmd Hidden", "AssetMgt.MarkDirty"},
          "Full (active)\tLid off\tBolt on\tNut on\nOpen\tLid on\tBolt on\tNut on"},
     };
     for (const auto& [what, lines, stored] : cases) {

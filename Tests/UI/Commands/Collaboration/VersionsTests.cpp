@@ -282,12 +282,16 @@ TEST_F(Versions, AnEarlierOneSaysHowItCanBeSaved) {
     EXPECT_THAT(ToHString(told->message), testing::HasSubstr("Save As Latest"));
 }
 
-TEST_F(Versions, AnEarlierOneIsNotChangedWhenItsDesignIsRenamed) {
-    const Document* const first = open(urn(1));
-    run("Document.Rename Holder");
-    EXPECT_EQ(first->displayName(), L"Holder v1");
-    EXPECT_EQ(bracket->displayName(), L"Holder");
-    EXPECT_TRUE(documents->dirtyDocuments().empty());
+TEST_F(Versions, NoneIsChangedWhenTheirDesignIsRenamed) {
+    Document* const first = open(urn(1));
+    for (Document* const active : {first, bracket}) {
+        activate(active);
+        const IString name = active == first ? L"Holder" : L"Clamp";
+        run("Document.Rename " + ToHString(name));
+        EXPECT_EQ(first->displayName(), name + L" v1");
+        EXPECT_EQ(bracket->displayName(), name);
+        EXPECT_TRUE(documents->dirtyDocuments().empty());
+    }
 }
 
 TEST_F(Versions, AnotherOneNeverTakesThePlaceOfUnsavedWorkInAComponent) {

@@ -3,7 +3,6 @@
 #include "Platform/Base/Python.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -110,14 +109,12 @@ Result rename(const Parameters& parameters) {
         const Ks::Status renamed = renameInProject(Ks::ToHString(document->lineageId()), Ks::ToHString(name));
         if (renamed.isError())
             return Result(renamed);
-        // The call of `documentName` below would mark the document as changed, but an earlier version can't
-        // be saved. So CyclonRefreshRenamedItemCommand updates its name, which also contains the version.
-        if (Ks::EarlierVersions::isEarlierVersion(*document)) {
-            CommandContext context = CommandContext::emptyContext();
-            context.addArgument("extUrn", document->lineageId());
-            context.addArgument("name", name);
-            return CommandRun(L"CyclonRefreshRenamedItemCommand", context).result();
-        }
+        // The project has the new name now. The call of `documentName` below would mark the document as
+        // changed, as if the name still had to be saved.
+        CommandContext context = CommandContext::emptyContext();
+        context.addArgument("extUrn", document->lineageId());
+        context.addArgument("name", name);
+        return CommandRun(L"CyclonRefreshRenamedItemCommand", context).result();
     }
     document->documentName(name);
     return {};
