@@ -67,6 +67,9 @@ bool hasOnlySavedWork(const Document& document) {
 }
 
 void markSavedAgain(const fs::path& file) {
+    // A later save may have been cancelled.
+    if (const auto cached = CloudFileStore::get()->fileByPath(file); cached && neverArrived(*cached))
+        return;
     unsentSaves().erase(file);
     if (Document* const saved = DocumentMgr::get()->document(file); saved && hasOnlySavedWork(*saved))
         saved->clearChange();

@@ -395,6 +395,19 @@ TEST_F(Versions, ARefusedSaveIsKeptWhenAnEarlierVersionThatReplacesItIsSavedElse
     EXPECT_EQ(bodies(recovered()), before + 1);
 }
 
+TEST_F(Versions, ACancelledSaveStaysUnsavedWhenTheRefusedOneBeforeItArrives) {
+    saveTwiceAndCancelTheSecond();
+    run("Store.Colleague role Bracket reader");
+    run("Test.Answer Open");
+    CloudService::CloudFileStore::get()->startUploadThreads();
+    waitUntil([&] { return CloudService::isRefused(toPath(bracket->path())); });
+    run("Store.Colleague role Bracket editor");
+    waitUntil([&] { return tip() == 6; });
+    waitForUploads();
+    EXPECT_TRUE(bracket->isDirty());
+    EXPECT_TRUE(CloudService::isOnlyHere(toPath(bracket->path())));
+}
+
 TEST_F(Versions, AWaitingSaveIsKeptWhenAnEarlierVersionReplacesItAndTheProjectRefusesBoth) {
     const auto before = bodies(bracket);
     activate(bracket);
