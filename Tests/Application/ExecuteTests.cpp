@@ -301,10 +301,11 @@ TEST(Execute, says_why_an_upload_lacks_a_part_of_the_file_or_has_not_arrived) {
 }
 
 TEST(Execute, says_what_becomes_of_a_refused_save_and_which_design_gets_no_name) {
-    const auto refused = Tests::execute(
-        {"Dashboard.ActivateProject Workshop", "Dashboard.SimulateOfflineMode true",
-         "Document.Create VeltraAssetType", "Dashboard.SaveCmd one Frame", "Document.Close",
-         "Store.DeleteProject Workshop /archive", "Test.Answer Open", "Dashboard.SimulateOfflineMode false"});
+    const auto refused =
+        Tests::execute({"Dashboard.ActivateProject Workshop", "Dashboard.SimulateOfflineMode true",
+                        "Document.Create VeltraAssetType", "Dashboard.SaveCmd one Frame", "Document.Close",
+                        "Store.DeleteProject Workshop /archive", "Test.Answer Open",
+                        "Dashboard.SimulateOfflineMode false", "-Document.Rename Truss"});
     EXPECT_THAT(refused.errors, HasSubstr("tried again at the next start. This project is archived"));
     EXPECT_THAT(refused.errors, Not(HasSubstr("save the design again")));
 

@@ -89,7 +89,7 @@ Ks::Status renameInProject(const Ks::HString& lineage, const Ks::HString& name) 
         return offline;
     auto* const service = Ks::LocalService::get();
     const auto* const store = Ks::CloudService::CloudFileStore::get();
-    Ks::waitUnlessClosing([&] { return service->item(lineage) || !store->isLineageQueued(lineage); });
+    Ks::waitUnlessClosing([&] { return service->item(lineage) || !store->canDocumentArrive(lineage); });
     return service->renameItem(lineage, name);
 }
 
