@@ -11,7 +11,7 @@ import { app, discard, draftFor, listen, run, send, write } from "./session.js";
 /**
  * Creates the form for writing a draft. `message(draft)` returns the name and the arguments of the message that posts
  * it. `extras` and `tools` return the elements above the buttons and beside them. `close` is called after the draft was
- * posted or cancelled. `draft.changed()` updates the form.
+ * posted or cancelled. `draft.changed()` updates the form, and `draft.focus()` lets the user go on writing.
  */
 function editor(draft, { placeholder, message, extras = () => [], tools = () => [], close = () => {} }) {
     const post = (event) => {
@@ -43,6 +43,7 @@ function editor(draft, { placeholder, message, extras = () => [], tools = () => 
         leave.disabled = field.readOnly = Boolean(draft.status);
     };
     draft.close = close;
+    draft.focus = () => field.focus();
     draft.changed = () => {
         if (field.value !== draft.text) field.value = draft.text;
         const focused = [...toolbar.children].indexOf(document.activeElement);
@@ -166,4 +167,8 @@ listen("endCommentInteractiveCmd", () => {
     change({});
 });
 for (const event of ["setAssociatedBody", "setAssociatedPoint"])
-    listen(event, (link) => change({ link: link.externalEntityId ? link : undefined }));
+    listen(event, (link) => {
+        change({ link: link.externalEntityId ? link : undefined });
+        // The link is also removed when its object was deleted. The user may be writing a reply then.
+        if (link.externalEntityId) draftFor(app.draft).focus?.();
+    });

@@ -15,6 +15,7 @@
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
 #include "UI/Commands/Collaboration/Comments/CommentImages.h"
@@ -151,6 +152,34 @@ TEST_F(CommentsPanel, APointOnAnUnsavedDesignLeadsThroughTheSaveAndBackToItsView
     DialogScript::get()->add(L"SaveButton", L"click");
     viewer.click(".main");
     waitUntil([&] { return service.itemByName(home, "Bracket v2", "png").has_value(); });
+}
+
+TEST_F(CommentsPanel, WhoeverPicksAnObjectGoesOnWriting) {
+    canvas().window()->show();
+    QApplication::setActiveWindow(canvas().window());
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    write(*page, ".writing", "Too thinn");
+    lookDownOn(3, 1);
+    page->click("[name=object]");
+    page->see(".link", "Click an object");
+    canvas().setFocus();
+    ASSERT_TRUE(canvas().hasFocus());
+    clickCentre();
+    page->see(".link", "attached to an object");
+    waitUntil(Shortcuts::isTypingInPage);
+    page->press(Qt::Key_Backspace);
+    page->expect("find('.writing textarea').value", "Too thin");
+
+    // The view can take the keyboard again, for example with the Orbit command.
+    SelectionSet& selected = *SelectionMgr::activeSessionSelectionSet();
+    const auto body = selected.paths();
+    ASSERT_EQ(body.size(), 1U);
+    EXPECT_EQ(Shortcuts::commandFor("Del"), nullptr);
+    page->press(Qt::Key_Escape);
+    waitUntil([] { return !isRunning(L"CommentInteractiveCmd"); });
+    selected.set({LogicalSelection::make(body.front())});
+    EXPECT_NE(Shortcuts::commandFor("Del"), nullptr);
 }
 
 TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {

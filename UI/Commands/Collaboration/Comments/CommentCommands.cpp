@@ -12,6 +12,7 @@
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Styles/Theme.h"
+#include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
 #include "UI/Commands/Collaboration/Comments/CommentsHandler.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Localized.h"
@@ -326,6 +327,13 @@ private:
         CommentCmd::onBegin();
         getCmdUIData()->setCursor(Qt::CrossCursor);
         Ks::AssetEventSource::get()->subscribe(this);
+        // The chosen object is selected, but a user who presses Delete means his text.
+        if (CommandDefinition* const deletion = deleteCommand())
+            deletion->block();
+    }
+    void onActivate() override {
+        CommentCmd::onActivate();
+        returnKeyboard();  // after the user has changed the view
     }
     void entitiesChanged(Ks::EntitiesChangedEvent&) override {
         if (isGone())
@@ -340,7 +348,19 @@ private:
         selectionManager()->highlightSet()->set(under);
     }
 
+    static CommandDefinition* deleteCommand() {
+        return CommandDefinitionMgr::get()->findCommandDefinitionById(L"DeleteCommand");
+    }
+
+    /// The user goes on writing his comment after he has used the mouse on the canvas.
+    static void returnKeyboard() {
+        const GraphicsCanvas* const canvas = SceneUtilities::getActiveGraphicsCanvas();
+        if (canvas && canvas->hasFocus())
+            ActivityFeedController::get()->takeKeyboard();
+    }
+
     void clicked(const MouseEvent& event) override {
+        returnKeyboard();
         const auto scene = SceneEvaluator::get(event.position());
         if (!scene)
             return;
@@ -360,6 +380,8 @@ private:
     }
 
     void onEnd(ETerminationReason reason) override {
+        if (CommandDefinition* const deletion = deleteCommand())
+            deletion->unblock();
         Ks::AssetEventSource::get()->unsubscribe(this);
         CommentCmd::onEnd(reason);
         CommentsHandler::instance().endCommentInteractiveCmd();
