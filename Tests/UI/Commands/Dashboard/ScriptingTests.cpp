@@ -68,7 +68,10 @@ TEST_F(PanelScripting, DeletesOnlyTheVersionsThatAreNamedAndConfirmed) {
                  {"5-3", {}, "1 No valid versions specified", "654321"},
                  {"1", {}, "0 Operation cancelled by user", "654321"},
                  {"1 /force", {L"Yes", L"No"}, "0 Operation cancelled by user", "654321"},
-                 {"2-3 5,6", {L"Yes"}, "1 Success: 2\nFailed: 2\nFailed versions: 3, 6", "6431"},
+                 {"2-3 5,6",
+                  {L"Yes"},
+                  "1 Success: 2\nFailed: 2\nFailed versions: 3, 6\nThis version is in use.",
+                  "6431"},
                  {"3 /force", {L"Yes", L"Yes"}, "0 Success: 1\nFailed: 0", "641"}};
     for (const auto& each : cases) {
         for (const IString& answer : each.answers)

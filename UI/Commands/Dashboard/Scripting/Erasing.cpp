@@ -144,15 +144,22 @@ bool confirmVersions(const HString& lineage, const QStringList& typed, bool forc
 
 Result deleteVersions(const HString& lineage, const std::vector<int>& versions, bool force) {
     const auto refused = std::make_shared<std::vector<int>>();
+    const auto reasons = std::make_shared<std::set<IString>>();
     for (const int number : versions) {
-        if (!force && Ks::EarlierVersions::isShownHere(Ks::Store::versionId(lineage, number)))
+        if (!force && Ks::EarlierVersions::isShownHere(Ks::Store::versionId(lineage, number))) {
             refused->push_back(number);
+            reasons->insert(L"This version is in use.");
+        }
     }
     const Status status = awaitService("delete", [=, shown = *refused] {
         for (const int number : versions) {
-            if (std::ranges::count(shown, number) == 0 &&
-                Ks::Store::deleteVersion(Ks::Store::versionId(lineage, number), force).isError())
+            if (std::ranges::count(shown, number) != 0)
+                continue;
+            const Status deleted = Ks::Store::deleteVersion(Ks::Store::versionId(lineage, number), force);
+            if (deleted.isError()) {
                 refused->push_back(number);
+                reasons->insert(deleted.toString());
+            }
         }
         return Status();
     });
@@ -163,6 +170,8 @@ Result deleteVersions(const HString& lineage, const std::vector<int>& versions, 
         QString("Success: %1\nFailed: %2").arg(std::ssize(versions) - failed.size()).arg(failed.size());
     if (!failed.isEmpty())
         message += "\nFailed versions: " + failed.join(", ");
+    for (const IString& reason : status.isOk() ? *reasons : std::set{status.toString()})
+        message += '\n' + Ks::toQString(reason);
     return {failed.isEmpty() ? 0 : 1, message.toStdWString()};
 }
 
