@@ -551,6 +551,7 @@ TEST(Execute, repeats_recorded_uploads_and_copies_without_changing_the_designs_t
               << "Commands.Start CyclonSaveCommand";
     const auto recorded = Tests::execute(steps << "Commands.Start StopTranscriptingCommand", data);
     EXPECT_EQ(recorded.status, 0) << recorded.errors;
+    EXPECT_THAT(recorded.errors, HasSubstr("new ones: Wedge (2) (2)\n"));
     const QString replay = "Transcripting.Replay steps.txt";
     EXPECT_EQ(Tests::execute({"KuCommands.WorkOffline 1", upload}, data).status, 0);
     const auto repeated = Tests::execute(

@@ -260,6 +260,8 @@ public:
     const std::set<HString>& usedOriginals() const { return usedOriginals_; }
     /// The names of folders that were left out, since the user has no access to them.
     const std::set<HString>& closedFolders() const { return closedFolders_; }
+    /// The new names of files and folders whose own names were taken.
+    const std::set<HString>& renamed() const { return renamed_; }
     /// The versions of components that the originals had shown, but that were deleted since.
     std::vector<HString> notShown() const { return {notShown_.begin(), notShown_.end()}; }
 
@@ -338,6 +340,8 @@ private:
                 chosen->second = freeName(copy.version.name, [&](const HString& name) {
                     return names.contains({name, copy.version.extension});
                 });
+            if (copy.version.name != chosen->second)
+                renamed_.insert(chosen->second);
             copy.version.name = chosen->second;
             names.emplace(copy.version.name, copy.version.extension);
         }
@@ -559,7 +563,7 @@ private:
         return status;
     }
 
-    Status create(NewFolder& folder) const {
+    Status create(NewFolder& folder) {
         const HString& parent = folders_[folder.parent].id;
         if (isConfigurationFolder(folder.id))
             return service().keepConfigurationsIn(designOfConfigurations(folder.id), parent);
@@ -567,6 +571,8 @@ private:
         Status status = service().createFolder(parent, folder.name, made);
         for (int number = 2; status.matchingError("NAME_TAKEN"); ++number)
             status = service().createFolder(parent, folder.name + " (" + std::to_string(number) + ")", made);
+        if (status.isOk() && made.name != folder.name)
+            renamed_.insert(made.name);
         folder.id = made.id;
         return status;
     }
@@ -583,7 +589,7 @@ private:
     /// The numbers of the last versions that the copies get, by their lineages.
     std::map<HString, int> newest_;
     std::set<HString> withoutLastSave_, notArrived_;
-    std::set<HString> notShown_, usedOriginals_, closedFolders_;
+    std::set<HString> notShown_, usedOriginals_, closedFolders_, renamed_;
     Status status_;
 };
 
@@ -607,16 +613,17 @@ void tell(const IString& what, const std::set<HString>& all, const IString& titl
         CloudFileStore::fireErrorMessage(withNames(what, all), false, title);
 }
 
-/// Tells the user which designs the copies share with their originals. That is no error.
-void tellUsedOriginals(const std::set<HString>& all) {
+/// Tells the user something about these files that is no error.
+void mention(const IString& what, const std::set<HString>& all, const IString& title) {
     if (!all.empty())
-        CloudService::tellOfCopies(
-            {.presentation = NotificationInfo::unstickyToast,
-             .heading = text("Copied", "Copied"),
-             .message =
-                 withNames(text("CopiesUseOriginals",
-                                "The copies still use these designs, which were not copied with them:"),
-                           all)});
+        CloudService::tellOfCopies({.presentation = NotificationInfo::unstickyToast,
+                                    .heading = title,
+                                    .message = withNames(what, all)});
+}
+
+void mentionRenamed(const std::set<HString>& all, const IString& title) {
+    mention(text("RenamedInFolder", "The folder had the same names already, so these have new ones:"), all,
+            title);
 }
 
 Status copy(const JSONRef& items, const HString& folderId, const std::set<HString>& unsaved) {
@@ -648,12 +655,22 @@ Status copy(const JSONRef& items, const HString& folderId, const std::set<HStrin
              copier.notArrived(), text("Copied", "Copied"));
         // For a single design, the user has chosen this in a dialog.
         if (items.size() > 1 || isFolderId(items[0]["id"].asHString()))
-            tellUsedOriginals(copier.usedOriginals());
+            mention(text("CopiesUseOriginals",
+                         "The copies still use these designs, which were not copied with them:"),
+                    copier.usedOriginals(), text("Copied", "Copied"));
         tell(text("ClosedFoldersLeftOut", "These folders were not copied, since you have no access to them:"),
              copier.closedFolders(), text("Copied", "Copied"));
+        mentionRenamed(copier.renamed(), text("Copied", "Copied"));
         EarlierVersions::tellNotShown(copier.notShown());
     }
     return status;
+}
+
+/// Returns the name of a file or folder. Empty if there is none.
+HString nameOf(const HString& id) {
+    if (isFolderId(id))
+        return service().folder(id).value_or(Store::Folder()).name;
+    return service().item(id).value_or(Item()).name;
 }
 
 /// Moves items. References stay valid, since they use the lineage.
@@ -663,10 +680,10 @@ Status move(const JSONRef& items, const HString& folderId) {
         return status;
     if (Progress::current().isCancelled())
         return LongWork::cancelled();
-    IString renamed;
+    std::set<HString> renamed;
     status = service().atomically([&] {
         for (const JSONRef& entry : items.children()) {
-            const HString id = entry["id"].asHString();
+            const HString id = entry["id"].asHString(), former = nameOf(id);
             const auto item = service().item(id);
             // Moving an item in the trash would only put it into the trash of another project.
             if (item && item->trashed)
@@ -677,15 +694,13 @@ Status move(const JSONRef& items, const HString& folderId) {
             if (status.isOk())
                 status =
                     isFolderId(id) ? service().moveFolder(id, folderId) : service().moveItem(id, folderId);
-            if (const auto moved = item ? service().item(id) : std::nullopt;
-                moved && moved->name != item->name)
-                renamed += (renamed.empty() ? L" " : L", ") + ToIString(moved->name);
+            if (const HString name = nameOf(id); name != former)
+                renamed.insert(name);
         }
         return status;
     });
-    if (status.isOk() && !renamed.empty())
-        status.addWarning(
-            text("MovedRenamed", "There were files with the same names, so these have new ones:") + renamed);
+    if (status.isOk())
+        mentionRenamed(renamed, text("Moved", "Moved"));
     return status;
 }
 

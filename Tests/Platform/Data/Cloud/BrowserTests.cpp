@@ -4,6 +4,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 
@@ -325,6 +326,38 @@ TEST_F(BrowserTest, CopiesKeepTheReferencesAmongThem) {
     ASSERT_TRUE(browser.doCopyMove(false, R"([{"id": ")" + target.id + R"("}])", destination).isOk());
     EXPECT_EQ(folder->folders().count(), 1u);
     EXPECT_TRUE(folder->folders()[0]->folders().empty());
+}
+
+TEST_F(BrowserTest, TellsTheNewNamesOfWhatIsCopiedOrMovedToItsNamesakes) {
+    const auto folder = [&](const HString& name, const HString& parent) {
+        Store::Folder made;
+        EXPECT_TRUE(service.createFolder(parent, name, made).isOk());
+        return made.id;
+    };
+    const HString target = folder("target", root->id());
+    const HString part = add("part <1>", root->id()), parts = folder("parts", root->id());
+    add("part <1>", target);
+    add("other", parts);
+    folder("parts", target);
+    const IString destination = browser.getCachedFolderById(target)->mergedProjectJson().toIString();
+    const HString free = R"([{"id": ")" + add("free", root->id()) + R"("}])";
+    const HString taken = R"([{"id": ")" + part + R"("}, {"id": ")" + parts + R"("}])";
+    const struct {
+        bool moves;
+        HString items;
+        IString told;
+    } cases[] = {{false, taken, L": part &lt;1&gt; (2), parts (2)"},
+                 {true, taken, L": part &lt;1&gt; (3), parts (3)"},
+                 {true, free, L""}};
+    for (const auto& each : cases) {
+        NotificationStore::get()->clearNotifications();
+        ASSERT_TRUE(browser.doCopyMove(each.moves, each.items, destination).isOk());
+        Application::get()->runPending();
+        const auto notices = NotificationStore::get()->getNotifications();
+        ASSERT_EQ(notices.size(), each.told.empty() ? 0u : 1u);
+        if (!notices.empty())
+            EXPECT_TRUE(notices[0].message.ends_with(each.told)) << ToHString(notices[0].message);
+    }
 }
 
 TEST_F(BrowserTest, RemembersThePlaceWhileItExists) {

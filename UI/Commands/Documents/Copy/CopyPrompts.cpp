@@ -25,8 +25,6 @@ void reportCopyMove(const Ks::Status& status) {
         MessageBox::information(text);
     else if (status.isError())
         MessageBox::error(text);
-    else if (status.isWarning())
-        MessageBox::warning(text);
 }
 
 void recordCopy(const Ks::HString& folderId, const Ks::IString& answerLine) {
