@@ -5,6 +5,8 @@ import { dismiss, notify } from "./notice.js";
 import { format, named, words } from "./texts.js";
 
 const key = "FileDelete";
+/** The key of the notice that nothing was deleted. */
+const refusalKey = "FileDeleteRefused";
 
 /** The ids of the items that the notice offers to restore. */
 let offered = new Set();
@@ -29,10 +31,18 @@ function follow() {
     follows = true;
 }
 
-/** Moves items to the trash. If one is in use, moves none and returns the name of the text that explains it. */
+/**
+ * Moves items to the trash. If one is in use, moves none and returns the name of the text that explains it. Other
+ * reasons may soon be over, such as a running upload, so their notice doesn't stay until the user closes it.
+ */
 export async function moveToTrash(items) {
+    dismiss(refusalKey);
     const ids = { items: items.map(({ id }) => ({ id })) };
-    const { using, canceled } = await ticket("delete_items", { ...ids, unlessInUse: true });
+    const refuse = ({ message }) => {
+        notify(message, { level: "warning", key: refusalKey });
+        return { canceled: true };
+    };
+    const { using, canceled } = await ticket("delete_items", { ...ids, unlessInUse: true }).catch(refuse);
     if (using) return refusalToDelete(items, using);
     if (canceled) return;
     const text = format(words.deleted, named(items.map(({ name }) => name)));

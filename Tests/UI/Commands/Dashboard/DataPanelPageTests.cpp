@@ -449,6 +449,23 @@ TEST_F(DataPanelPage, ClosesTheNoticeOfADeletionWhenTheItemIsRestoredElsewhere) 
     page->expect("!find('.notice')");
 }
 
+TEST_F(DataPanelPage, AFolderThatCanNotBeDeletedDuringAnUploadHasNoNoticeOnceItIsDeleted) {
+    Store::Folder folder;
+    ASSERT_TRUE(service.createFolder(project.rootFolderId, "Small", folder).isOk());
+    showProject();
+    run(L"Store.Answers slow 60000 upload");
+    ASSERT_TRUE(DashboardUtils::SaveCurrentDocument("Housing", folder.id));
+    choose("Small", "Move to Trash");
+    page->see(".notice[data-level=warning]", "Nothing was deleted: an item is still being uploaded.");
+    run(L"Store.Answers good");
+    waitUntil([&] { return service.itemByName(folder.id, "Housing", "v3d").has_value(); });
+    shown()->close();
+    run(L"Test.Answer \"Move to Trash\"");
+    choose("Small", "Move to Trash");
+    page->see(".notice", "Deleted “Small”.");
+    page->expect("all('.notice').length", "1");
+}
+
 TEST_F(DataPanelPage, ADesignIsRenamedAndCopiedButNotDeletedWhileItsNextVersionIsUploaded) {
     showProject();
     run(L"Store.Answers slow 60000 upload");
