@@ -30,12 +30,23 @@ public:
 
 private:
     void documentFullyOpened(Ks::DocumentEvent& event) override { check(event.document()); }
-    /// The notice contains the design's name, which Save As changes too.
-    void documentSaved(Ks::DocumentEvent& event) override { documentRenamed(event); }
-    void documentRenamed(Ks::DocumentEvent& event) override {
-        if (isShown(idOf(event.document())))
-            Ks::NotificationStore::get()->createNotification(
-                noticeOf(event.document(), told_[idOf(event.document())]));
+    void documentSaved(Ks::DocumentEvent&) override { updateNames(); }  // Save As gives a new name
+    void documentRenamed(Ks::DocumentEvent&) override { updateNames(); }
+    void topLevelDocumentClosed(Ks::DocumentEvent&) override { updateNames(); }
+    /// A notice contains the name of its design, and what tells this from other open designs with the same
+    /// name.
+    void updateNames() {
+        const auto shown = Ks::NotificationStore::get()->getNotifications();
+        for (const auto& session : SessionMgr::documentSessions()) {
+            Ks::Document* const open = session->document();
+            const auto former =
+                open ? std::ranges::find(shown, idOf(open), &Ks::NotificationInfo::id) : shown.end();
+            if (former == shown.end())
+                continue;
+            const Ks::NotificationInfo notice = noticeOf(open, told_[idOf(open)]);
+            if (notice.message != former->message)
+                Ks::NotificationStore::get()->createNotification(notice);
+        }
     }
     void documentClosing(Ks::DocumentEvent& event) override {
         if (told_.erase(idOf(event.document())))

@@ -1448,6 +1448,25 @@ TEST_F(AssemblyWithComponent, IsMissedInTheOneOfTwoAssembliesWithTheSameNameThat
                 testing::StartsWith(name + L" \u2013 " + ToIString(ownProject().name) + L" shows"));
 }
 
+TEST_F(AssemblyWithComponent, IsNewerThanAnAssemblyThatTheNoticeNamesLikeItsTab) {
+    pin->close();
+    const IString name = rack->displayName();
+    Document* const twin = design("Other " + pinName);
+    const HString twinId = ToHString(twin->lineageId());
+    ASSERT_TRUE(service.moveItem(twinId, project.rootFolderId).isOk());
+    ASSERT_TRUE(service.renameItem(twinId, ToHString(name)).isOk());
+    settle();
+    colleague("save");
+    const auto expectName = [](const IString& shown) {
+        const IString start = L"<b>" + shown + L"</b> is out of date";
+        Tests::waitUntil(
+            [&] { return notice(L"outOfDate").value_or(NotificationInfo()).message.starts_with(start); });
+    };
+    expectName(name + L" \u2013 " + ToIString(ownProject().name));
+    twin->close();
+    expectName(name);
+}
+
 TEST_F(AssemblyWithComponent, GivesWayToItsConfiguredDesignBeforeTheUpload) {
     auto* const store = CloudService::CloudFileStore::get();
     activate(pin);
