@@ -345,6 +345,24 @@ TEST_F(FirstLaunch, StartsAtHomeOrInADesignAsPreferred) {
     EXPECT_EQ(options->defaultVeltraStartup(), 0) << "Start here must make the home tab the start page";
 }
 
+TEST_F(FirstLaunch, TheKindsOfDesignAreOfferedOnlyAfterAnotherDialogIsAnswered) {
+    const char* const kinds = "QTDocumentTypeSelectorDialog";
+    letAPersonIn();
+    GeneralOptionGroup::get()->notifyPartAssemblyWorkflow(false);
+    QDialog question;
+    QTimer::singleShot(500, &question, [&] {
+        QDialog* const early = openWindow(kinds);
+        EXPECT_FALSE(early) << "a key for this dialog would answer the other one";
+        if (early)
+            early->reject();
+        question.reject();
+    });
+    CommandContext context = CommandContext::activeContext(CommandContext::shortcut);
+    CommandDefinitionMgr::get()->executeCommand(L"NewDocumentCommand", context);
+    DialogScript::get()->run(question);
+    inModal(kinds, settle, [&] { openWindow(kinds)->reject(); });
+}
+
 TEST_F(FirstLaunch, TheHomeTabComesBeforeTheDesignThatAWindowMayNotBeWithout) {
     run(L"Test.OverrideLaunchParameters HomeAvailable off");
     EXPECT_FALSE(HomeTabSelectionUtility::isHomeTabEnabled())

@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandTranscript.h"
@@ -22,6 +23,7 @@
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
 #include <QtCore/QScopedValueRollback>
+#include <QtWidgets/QWidget>
 
 #include <boost/uuid/uuid_io.hpp>
 
@@ -74,6 +76,7 @@ private:
     enum class Readiness { ready, later, never };
     Readiness readiness() const;
     bool chooseKind(CommandContext& context, Ks::IString& commandId) const;
+    static bool isAsking();
 
     const NewDocumentCmd::NewDocumentTask wanted_;
 };
@@ -91,7 +94,18 @@ CreateNewDocTask::Readiness CreateNewDocTask::readiness() const {
     if (!signedIn || OperationContext::isOperationActive(OperationContext::eUserLoggingOut) ||
         OperationContext::isOperationActive(OperationContext::eReopeningDocument))
         return Readiness::later;
-    return wanted_.skipIfNotZeroDoc && QTFileRecovery::isOffering() ? Readiness::later : Readiness::ready;
+    // The dialog with the kinds of design must not open over another one, where a key that is meant for it
+    // would give an answer.
+    const bool mustWait = (wanted_.skipIfNotZeroDoc && QTFileRecovery::isOffering()) ||
+                          (!wanted_.defaultWithoutPrompt && isAsking());
+    return mustWait ? Readiness::later : Readiness::ready;
+}
+
+/// Whether the user has to answer a dialog. The progress window of a script that creates the design isn't
+/// one.
+bool CreateNewDocTask::isAsking() {
+    const QWidget* const dialog = DialogScript::get()->current();
+    return dialog && dialog->objectName() != "LongWorkProgress";
 }
 
 /// Returns false when the user has cancelled.
