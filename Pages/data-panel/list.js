@@ -120,10 +120,33 @@ function emptiness() {
     return { icon: "folder", title: text("(empty)"), text: text("Saved and Uploaded files will appear here"), action };
 }
 
+/** The timer of the next attempt to load a list that could not be loaded. */
+let retry = 0;
+
+function stopRetrying() {
+    clearTimeout(retry);
+    retry = 0;
+}
+
+/**
+ * Loads the list as soon as the service answers again, since no event tells when it does. Until then the error message
+ * stays visible.
+ */
+function retryLater() {
+    stopRetrying();
+    const own = (retry = setTimeout(async () => {
+        const isBack = await fetchContents(true).then(() => true, () => false);
+        if (retry !== own) return;
+        if (isBack) refresh();
+        else retryLater();
+    }, 5000));
+}
+
 /** Loads the list again. With `quiet`, the present list stays visible meanwhile. */
 export function refresh({ quiet = false } = {}) {
     knowsUsers &&= quiet;
     const show = ([{ items, folder = null, isPartial }]) => {
+        stopRetrying();
         place.folder = folder;
         if (folder) place.path.at(-1).name = folder.name;
         list.show(items);
@@ -140,7 +163,10 @@ export function refresh({ quiet = false } = {}) {
         knowsUsers = true;
         if (!items.length) return emptiness();
     };
-    const failure = () => ({ title: rich(app.texts["<b>%s</b> is unavailable"], place.path.at(-1)?.name ?? text("Projects")) });
+    const failure = () => {
+        retryLater();
+        return { title: rich(app.texts["<b>%s</b> is unavailable"], place.path.at(-1)?.name ?? text("Projects")) };
+    };
     return load(contents, () => Promise.all([fetchContents(!quiet && !wantedId), readLocalState()]), show, { quiet, failure });
 }
 
@@ -178,6 +204,7 @@ export async function followChanges() {
 
 /** Removes everything from the page at the end of a session. */
 export function clear() {
+    stopRetrying();
     abandon(contents);
     cover(contents);
     document.body.replaceChildren();

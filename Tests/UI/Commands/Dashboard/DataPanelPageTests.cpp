@@ -343,9 +343,9 @@ TEST_F(DataPanelPage, SaysWhatCannotBeHadOfflineOrFromAFailingService) {
     run(L"Store.Answers 503");
     page->click("#refresh");
     page->see(".state", "Gearbox <b> is unavailable");
+    // Until then, events of the steps before can still cause an attempt.
+    waitFor([] { return false; }, 3000);
     run(L"Store.Answers good");
-    // The page may have tried again by itself.
-    page->expect("(find('.state button', 'Try again')?.click(), '')", "");
     page->expect("all('.state').length", "0");
 
     goOnline(false);
