@@ -35,10 +35,12 @@ private:
         for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
             if (isForAll_)
                 lookUp(*link);
-            if (link->keepsGeometry())
+            if (link->keepsGeometry()) {
+                way_.back() = DesignStates::get()->shownName(holder);
                 lookAtGeometry(link, &holder == &open_);
-            else if (const Document* const component = link->toDocument())
+            } else if (const Document* const component = link->toDocument()) {
                 lookAtComponent(link, holder, *component);
+            }
         }
     }
 
@@ -84,7 +86,7 @@ private:
             } else if (isForAll_ && state.latestVersion > Store::numberOfVersion(version)) {
                 add(NewerWork::none, link, version);
             }
-            if (isForAll_ && isRow && !EarlierVersions::isPinned(*link))
+            if (isRow && !EarlierVersions::isPinned(*link))
                 lookAtSource(link, version);
         }
         if (!isRow && lost_.contains(ToHString(component.lineageId())) && !component.isRecoveredFile() &&
@@ -96,14 +98,18 @@ private:
             add(NewerWork::update, link, ToHString(component.lineageId()));
             found_.back().name = way_.back();
         }
+        const bool isFixedHere = isOlder || EarlierVersions::isPinned(*link);
+        const bool wasFixed = std::exchange(isFixed_, isFixed_ || isFixedHere);
         lookAt(component);
+        isFixed_ = wasFixed;
         way_.pop_back();
     }
 
     /// `isOwn` tells whether the open design itself keeps the geometry.
     void lookAtGeometry(const Link& link, bool isOwn) {
         const HString source = ToHString(link->lineageId());
-        if (!isForAll_ && (!isOwn || open_.isReadOnly() || DesignStates::get()->of(source).isMissing()))
+        if (!isForAll_ &&
+            ((isOwn ? open_.isReadOnly() : isFixed_) || DesignStates::get()->of(source).isMissing()))
             return;
         const DesignState state = DesignStates::get()->of(source);
         const IString holder = way_.back();
@@ -134,21 +140,21 @@ private:
                 state.isMissing() ? state : DesignStates::get()->of(Store::lineageOf(version));
             const auto remedy = lacking.isMissing() ? NewerWork::none
                                 : isOwn             ? NewerWork::update
+                                : isFixed_          ? NewerWork::none
                                                     : NewerWork::updateBetween;
-            canBeUpdated |= remedy != NewerWork::none;
+            canBeUpdated |= !lacking.isMissing();
             add(remedy, link, version, lacking.isMissing() ? lacking.reason() : whyNot);
             if (!isOwn)
                 found_.back().name = holder;
         }
-        if (isForAll_) {
-            lookAtSource(link, source);
-            for (const HString& version : link->keptVersions()) {
-                if (Store::lineageOf(version) != source)
-                    lookForDeleted(link, version);
-                // An update may bring newer versions of these, which can be up to date.
-                if (!canBeUpdated)
-                    lookInside(version, source);
-            }
+        lookAtSource(link, source);
+        const bool answersAtOnce = LocalService::get()->answersAtOnce("collaboration");
+        for (const HString& version : link->keptVersions()) {
+            if (Store::lineageOf(version) != source)
+                lookForDeleted(link, version);
+            // An update may bring newer versions of these, which can be up to date.
+            if (!canBeUpdated && (isForAll_ || answersAtOnce))
+                lookInside(version, source);
         }
         way_.pop_back();
     }
@@ -186,7 +192,8 @@ private:
 
     /// Looks for work that can't be shown, since the service doesn't have it or never will.
     void lookAtSource(const Link& link, const HString& urn) {
-        if (const IString lacking = CloudService::whatProjectLacks(urn); !lacking.empty())
+        if (const IString lacking = isForAll_ ? CloudService::whatProjectLacks(urn) : IString();
+            !lacking.empty())
             add(showsLost(*link) ? NewerWork::recover : NewerWork::store, link, urn, lacking);
         lookForDeleted(link, urn);
     }
@@ -197,6 +204,9 @@ private:
         });
     }
     void lookForDeleted(const Link& link, const HString& urn) {
+        // Nobody can put another configuration into a read-only design.
+        if (!isForAll_ && open_.isReadOnly())
+            return;
         const DesignState state = DesignStates::get()->of(Store::lineageOf(urn));
         if (state.has(DesignState::deletedConfiguration))
             add(NewerWork::replace, link, urn, state.reason());
@@ -215,6 +225,9 @@ private:
 
     const Document& open_;
     const bool isForAll_;
+    /// Whether a component that leads to the present one is shown in an older version. Then the open design
+    /// wouldn't show what is updated inside it.
+    bool isFixed_ = false;
     std::set<HString> lost_;
     std::vector<IString> way_;
     std::set<const Document*> seen_;
@@ -224,7 +237,7 @@ private:
 
 }  // namespace
 
-std::vector<NewerWork> NewerWork::toUpdate(const Document& open) {
+std::vector<NewerWork> NewerWork::forNotice(const Document& open) {
     return Search(open, false).run();
 }
 

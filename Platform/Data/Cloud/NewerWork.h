@@ -34,8 +34,9 @@ struct NewerWork {
     /// The names of the designs that lead to it, from the open one.
     std::vector<IString> way;
 
-    /// Returns only what has the remedy `update`, so quickly that it can be called after each change.
-    static std::vector<NewerWork> toUpdate(const Document& open);
+    /// Returns only what has the remedies `update`, `updateBetween` and `replace`, so quickly that it can be
+    /// called after each change. While the service is slow, doesn't look into designs that aren't open.
+    static std::vector<NewerWork> forNotice(const Document& open);
     /// Returns everything, at all levels.
     static std::vector<NewerWork> all(const Document& open);
 };

@@ -384,10 +384,20 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     const auto left = Ks::NewerWork::all(*kept);
     const bool isClick = context.commandAccessPoint() == CommandContext::click;
     // Scripts have to know that they go on with an older state.
+    std::set<Ks::IString> older;
     for (const Ks::NewerWork& each : left) {
-        if (!isClick && !CloudFileStore::get()->isOffline() && each.remedy == Ks::NewerWork::store &&
-            !Ks::CloudService::missingSave(each.urn).empty())
-            status.addError(each.name + L": " + each.reason);
+        if ((each.remedy == Ks::NewerWork::store && !Ks::CloudService::missingSave(each.urn).empty()) ||
+            each.remedy == Ks::NewerWork::replace)
+            older.insert(each.name + L": " + each.reason);
+        else if (each.remedy == Ks::NewerWork::updateBetween)
+            older.insert(each.name + L": " +
+                         text("ReferencesOfComponent",
+                              "It contains parts of others that have newer changes. Open it in its own tab, "
+                              "choose Update References there, and save it."));
+    }
+    if (!isClick && !CloudFileStore::get()->isOffline()) {
+        for (const Ks::IString& each : older)
+            status.addError(each);
     }
     const bool isRefused =
         kept->isReadOnly() && std::ranges::count(left, Ks::NewerWork::update, &Ks::NewerWork::remedy) > 0;

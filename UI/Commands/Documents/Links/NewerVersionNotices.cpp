@@ -16,8 +16,8 @@ namespace Ku::Commands {
 
 namespace {
 
-/// Tells the user that components of an open design, or the sources of a drawing, have newer versions. After
-/// the user has closed a notice, it returns only for another newer version.
+/// Tells the user that components of an open design, or the sources of a drawing, have newer versions or are
+/// deleted configurations. After the user has closed a notice, it returns only for another newer version.
 class NewerVersionNotices : public Ks::DocumentEventSite,
                             public Ks::DesignStateEventSite,
                             public Ks::AssetEventSite {
@@ -29,6 +29,9 @@ public:
     }
 
 private:
+    /// The names of designs, by what helps and the newest version.
+    using Newer = std::map<std::pair<Ks::NewerWork::Remedy, Ks::HString>, Ks::IString>;
+
     void documentFullyOpened(Ks::DocumentEvent& event) override { check(event.document()); }
     void documentSaved(Ks::DocumentEvent&) override { updateNames(); }  // Save As gives a new name
     void documentRenamed(Ks::DocumentEvent&) override { updateNames(); }
@@ -89,11 +92,11 @@ private:
         auto* const store = Ks::NotificationStore::get();
         const Ks::IString id = idOf(document);
         const bool isOffline = Ks::CloudService::CloudFileStore::get()->isOffline();
-        std::map<Ks::HString, Ks::IString> newer;
-        for (const Ks::NewerWork& each : Ks::NewerWork::toUpdate(*document)) {
+        Newer newer;
+        for (const Ks::NewerWork& each : Ks::NewerWork::forNotice(*document)) {
             // Offline, the user needs to know only that his own saves aren't shown yet.
             if (!isOffline || !Ks::CloudService::missingSave(each.urn).empty())
-                newer.emplace(each.urn, each.name);
+                newer.emplace(std::pair(each.remedy, each.urn), each.name);
         }
         // The notice returns when the program is online, unless the user has closed it.
         if (isOffline && newer.empty()) {
@@ -113,11 +116,13 @@ private:
             store->createNotification(noticeOf(document, newer));
     }
 
-    static Ks::NotificationInfo noticeOf(Ks::Document* document,
-                                         const std::map<Ks::HString, Ks::IString>& newer) {
-        std::vector<Ks::IString> names;
-        for (const auto& [version, name] : newer)
-            names.push_back(Ks::Strings::sanitizeName(name));
+    static Ks::NotificationInfo noticeOf(Ks::Document* document, const Newer& newer) {
+        std::map<Ks::NewerWork::Remedy, std::vector<Ks::IString>> names;
+        for (const auto& [key, name] : newer) {
+            auto& alike = names[key.first];
+            if (const Ks::IString safe = Ks::Strings::sanitizeName(name); !std::ranges::count(alike, safe))
+                alike.push_back(safe);
+        }
         Ks::NotificationInfo notice;
         notice.type = Ks::NotificationInfo::warning;
         notice.presentation = Ks::NotificationInfo::stickyToast;
@@ -125,23 +130,40 @@ private:
         // A design that names no version may show one that the project has lost. Then all others can be
         // older.
         const auto namesNone = [](const Ks::NewerWork& each) {
-            return std::ranges::count(each.link->keptVersions(), Ks::Store::lineageOfVersion(each.urn)) > 0;
+            return each.remedy == Ks::NewerWork::update &&
+                   std::ranges::count(each.link->keptVersions(), Ks::Store::lineageOfVersion(each.urn)) > 0;
         };
-        const Ks::IString text =
-            std::ranges::any_of(Ks::NewerWork::toUpdate(*document), namesNone)
+        const Ks::IString update =
+            std::ranges::any_of(Ks::NewerWork::forNotice(*document), namesNone)
                 ? localizedString("LinkToOtherState",
                                   "<b>%1%</b> shows another state of <b>%2%</b> than the project has.")
                 : localizedString("LinkOutOfDate",
                                   "<b>%1%</b> is out of date: there are newer changes to <b>%2%</b>.");
-        notice.message =
-            withArguments(text, {Utils::shownName(document), MissingXRefDIUtil::listOf(names, L", ")});
+        const std::pair<Ks::NewerWork::Remedy, Ks::IString> texts[] = {
+            {Ks::NewerWork::update, update},
+            {Ks::NewerWork::updateBetween,
+             localizedString("LinkOutOfDateBetween",
+                             "<b>%1%</b> is out of date. To get the newer changes, open <b>%2%</b>, choose "
+                             "Update References there, and save it.")},
+            {Ks::NewerWork::replace,
+             localizedString("LinkToDeletedConfiguration",
+                             "<b>%1%</b> shows <b>%2%</b>, which was deleted from its design and no longer "
+                             "changes. To see newer changes, use another configuration.")}};
+        for (const auto& [remedy, text] : texts) {
+            if (names.contains(remedy))
+                notice.message += (notice.message.empty() ? L"" : L"<br>") +
+                                  withArguments(text, {Utils::shownName(document),
+                                                       MissingXRefDIUtil::listOf(names[remedy], L", ")});
+        }
+        if (!names.contains(Ks::NewerWork::update))
+            return notice;
         notice.linkText = localizedString("UpdateLinks", "Update");
         notice.linkAction = [document = Ks::PassiveRef<Ks::Document>(document)] {
             if (DocumentSession* const session =
                     document ? SessionMgr::documentSession(document.get()) : nullptr) {
                 session->activateDocument();
                 CommandDefinitionMgr::get()->executeCommand(
-                    L"XRefsBUComputeCmd", CommandContext::activeContext(CommandContext::menu));
+                    L"XRefsBUComputeCmd", CommandContext::activeContext(CommandContext::click));
             }
         };
         return notice;
@@ -149,7 +171,7 @@ private:
 
     /// By the id of a design's notice: the newer versions of its components and sources with their names.
     /// Empty for a design that is up to date again.
-    std::map<Ks::IString, std::map<Ks::HString, Ks::IString>> told_;
+    std::map<Ks::IString, Newer> told_;
     bool waiting_ = false;
 };
 NewerVersionNotices notices;

@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Request.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 
 using namespace Ks;
@@ -158,6 +159,12 @@ protected:
     static bool saysItIsOlder() {
         return !HString(run("Document.DumpOODReferences")).starts_with("The active document is up-to-date");
     }
+    static bool hasNotice() {
+        Application::get()->runPending();  // notices follow changes a moment later
+        const auto notices = NotificationStore::get()->getNotifications();
+        return std::ranges::any_of(notices,
+                                   [](const auto& each) { return each.id.starts_with(L"outOfDate"); });
+    }
 
     /// What a follower has to show after an update.
     enum Expected {
@@ -173,11 +180,13 @@ protected:
             ASSERT_TRUE(opened);
             const auto isShown = [&] { return std::abs(heightIn(opened) - height) < 0.1; };
             EXPECT_TRUE(isShown() || saysItIsOlder()) << "when it is opened, it shows " << heightIn(opened);
+            EXPECT_TRUE(isShown() || hasNotice() || expected == onlyHere);
             const bool isUpdated = attempt("Commands.Start XRefsBUComputeCmd").code == 0;
-            EXPECT_EQ(isUpdated, expected != onlyHere || follower.isLive());
-            const bool isNewest = isUpdated && !follower.isUpdatedBetween();
-            EXPECT_TRUE(isShown() || !isNewest) << "after the update, it shows " << heightIn(opened);
+            EXPECT_EQ(isUpdated, isShown()) << "after the update, it shows " << heightIn(opened);
+            EXPECT_TRUE(isShown() ||
+                        (expected == onlyHere ? !follower.isLive() : follower.isUpdatedBetween()));
             EXPECT_EQ(saysItIsOlder(), !isShown());
+            EXPECT_TRUE(hasNotice() == !isShown() || expected == onlyHere);
             closeAll();
         }
     }
@@ -230,7 +239,8 @@ TEST_F(FollowedDesigns, ShowTheNewNameOfTheirSource) {
                 if (follower.showsSourceName())
                     EXPECT_THAT(namesIn(opened), HasSubstr(shown));
                 EXPECT_FALSE(isOnlyRenamed && (saysItIsOlder() || opened->isDirty()));
-                run("Commands.Start XRefsBUComputeCmd");
+                const bool isUpdated = attempt("Commands.Start XRefsBUComputeCmd").code == 0;
+                EXPECT_EQ(isUpdated, !saysItIsOlder());
             }
             closeAll();
         }

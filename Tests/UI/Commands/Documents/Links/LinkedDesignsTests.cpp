@@ -790,6 +790,14 @@ TEST_F(LinkedDesignsTest, ADerivedComponentInsideAnAssemblyIsUpdatedInItsOwnTab)
     save(lid);
     update(machine);
     EXPECT_THAT(update(machine), HasSubstr("up to date already"));
+
+    const auto link = machine->linkMgr()->linkInfo(lid->lineageId());
+    ASSERT_TRUE(
+        EarlierVersions::show(*machine, *link, Store::versionId(ToHString(lid->lineageId()), 1)).isOk());
+    run("Store.Colleague save Cover");
+    activate(machine);
+    EXPECT_TRUE(NewerWork::forNotice(*machine).empty()) << "the user has chosen this version";
+    run("Commands.Start XRefsBUComputeCmd");
 }
 
 TEST_F(LinkedDesignsTest, ADerivedComponentOffersWhatAnInsertedOneDoes) {
@@ -1105,7 +1113,7 @@ TEST_F(LinkedDesignsTest, AChangedPartInTheTrashIsReportedAndHoldsUpNoUpdate) {
 
     activate(drawing);
     EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Pin]\t\tIt is in the trash."));
-    EXPECT_TRUE(NewerWork::toUpdate(*drawing).empty() && LinkedDesigns::outOfDateLinks(*drawing).empty())
+    EXPECT_TRUE(NewerWork::forNotice(*drawing).empty() && LinkedDesigns::outOfDateLinks(*drawing).empty())
         << "nobody can update the drawing now";
     activate(holder);
     run("Commands.Start XRefsBUComputeCmd");
@@ -1163,6 +1171,35 @@ TEST_F(LinkedDesignsTest, AReportNamesADeletedPartOnceAlsoIfItHasANewerVersion) 
     const HString report = run("Document.DumpOODReferences");
     EXPECT_THAT(report, HasSubstr("Sheet >> Room >> Rack (Full)]\t\tThis configuration was deleted"));
     EXPECT_EQ(std::ranges::count(report, '\n'), 1) << report;
+}
+
+TEST_F(LinkedDesignsTest, WhatShowsADeletedConfigurationSaysSo) {
+    Document* const rack = newDesign(L"Rack");
+    addBody(rack, L"Block", 1);
+    configure(rack);
+    const HString full = item("Full", Store::configurationFolderId(save(rack, "Rack"))).id;
+    std::vector<HString> users;
+    for (const HString& line :
+         {"Commands.Start VeltraImportCommand DashboardImportFile string::" + full, "Document.Derive " + full,
+          "Commands.Start NewDrawingFromDesignCommand versionUrn string::" + Store::versionId(full, 1)}) {
+        newDesign(L"User");
+        run(line);
+        users.push_back(save(shown(), "User " + std::to_string(users.size())));
+    }
+    const auto* const table = ConfigurationTable::of(rack);
+    table->asset()->remove(table->row(L"Full"));
+    save(rack);
+    closeAll();
+    for (const HString& user : users) {
+        Document* const opened = open(user);
+        SCOPED_TRACE(ToHString(opened->displayName()));
+        EXPECT_THAT(ToHString(notice(L"outOfDate").value_or(NotificationInfo()).message),
+                    HasSubstr("<b>Rack (Full)</b>, which was deleted"));
+        const auto result = attempt("Commands.Start XRefsBUComputeCmd");
+        EXPECT_NE(result.code, 0) << "a script must not go on";
+        EXPECT_THAT(ToHString(result.message), HasSubstr("Rack (Full): This configuration was deleted"));
+        closeAll();
+    }
 }
 
 TEST_F(LinkedDesignsTest, ADrawingOfAConfigurationLacksNothingAfterUndo) {
