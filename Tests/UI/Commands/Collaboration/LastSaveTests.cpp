@@ -68,6 +68,8 @@ protected:
             Tests::waitUntil([&] {
                 return store->queuedFiles(lineage).back().state == CloudService::QueueItem::State::failed;
             });
+            // Otherwise the save would arrive as soon as the user has his role again.
+            store->stopUploadThreads();
             run("Store.Colleague role \"" + name + "\" editor");
         }
         if (state == arrived)
