@@ -17,7 +17,8 @@ using Link = std::shared_ptr<LinkInfo>;
 
 class Search {
 public:
-    Search(const Document& open, bool isForAll) : open_(open), isForAll_(isForAll) {
+    Search(const Document& open, bool isForAll)
+        : open_(open), isForAll_(isForAll), isFixed_(EarlierVersions::isEarlierVersion(open)) {
         if (isForAll)
             lost_ = CloudService::recoverableDesigns();
     }
@@ -205,11 +206,11 @@ private:
     }
     void lookForDeleted(const Link& link, const HString& urn) {
         // Nobody can put another configuration into a read-only design.
-        if (!isForAll_ && open_.isReadOnly())
+        if (!isForAll_ && (open_.isReadOnly() || isFixed_))
             return;
         const DesignState state = DesignStates::get()->of(Store::lineageOf(urn));
         if (state.has(DesignState::deletedConfiguration))
-            add(NewerWork::replace, link, urn, state.reason());
+            add(isFixed_ ? NewerWork::none : NewerWork::replace, link, urn, state.reason());
     }
 
     /// `urn` is the version that is shown, or the lineage.
@@ -225,9 +226,9 @@ private:
 
     const Document& open_;
     const bool isForAll_;
-    /// Whether a component that leads to the present one is shown in an older version. Then the open design
-    /// wouldn't show what is updated inside it.
-    bool isFixed_ = false;
+    /// Whether the open design is an earlier version, or a component that leads to the present one is shown
+    /// in an older version. Then the open design wouldn't show what is updated or replaced inside it.
+    bool isFixed_;
     std::set<HString> lost_;
     std::vector<IString> way_;
     std::set<const Document*> seen_;

@@ -800,6 +800,19 @@ TEST_F(LinkedDesignsTest, ADerivedComponentInsideAnAssemblyIsUpdatedInItsOwnTab)
     run("Commands.Start XRefsBUComputeCmd");
 }
 
+TEST_F(LinkedDesignsTest, NobodyIsAskedToUpdateAComponentInVain) {
+    design("Cover");
+    Document* const lid = newDesign(L"Lid");
+    run("Document.Derive Cover");
+    save(lid, "Lid");
+    const HString machine = save(design("Machine", {lid}));
+    run("Store.Colleague save Cover");
+    closeAll();
+    EXPECT_TRUE(NewerWork::forNotice(*open(Store::versionId(machine, 1))).empty())
+        << "an earlier version would still show the same";
+    run("Commands.Start XRefsBUComputeCmd");
+}
+
 TEST_F(LinkedDesignsTest, ADerivedComponentOffersWhatAnInsertedOneDoes) {
     design("Block");
     Document* const holder = newDesign(L"Holder");
@@ -1198,6 +1211,11 @@ TEST_F(LinkedDesignsTest, WhatShowsADeletedConfigurationSaysSo) {
         const auto result = attempt("Commands.Start XRefsBUComputeCmd");
         EXPECT_NE(result.code, 0) << "a script must not go on";
         EXPECT_THAT(ToHString(result.message), HasSubstr("Rack (Full): This configuration was deleted"));
+        save(opened);
+        closeAll();
+        open(Store::versionId(user, 1));
+        EXPECT_FALSE(notice(L"outOfDate")) << "nobody can change an earlier version";
+        run("Commands.Start XRefsBUComputeCmd");
         closeAll();
     }
 }
