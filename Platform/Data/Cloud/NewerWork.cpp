@@ -38,7 +38,7 @@ private:
                 lookUp(*link);
             if (link->keepsGeometry()) {
                 way_.back() = DesignStates::get()->shownName(holder);
-                lookAtGeometry(link, &holder == &open_);
+                lookAtGeometry(link, ToHString(holder.lineageId()), &holder == &open_);
             } else if (const Document* const component = link->toDocument()) {
                 lookAtComponent(link, holder, *component);
             }
@@ -106,8 +106,9 @@ private:
         way_.pop_back();
     }
 
-    /// `isOwn` tells whether the open design itself keeps the geometry.
-    void lookAtGeometry(const Link& link, bool isOwn) {
+    /// `keeper` is the lineage of the design that keeps the geometry. `isOwn` tells whether that is the open
+    /// one.
+    void lookAtGeometry(const Link& link, const HString& keeper, bool isOwn) {
         const HString source = ToHString(link->lineageId());
         if (!isForAll_ &&
             ((isOwn ? open_.isReadOnly() : isFixed_) || DesignStates::get()->of(source).isMissing()))
@@ -135,18 +136,23 @@ private:
         const IString whyNot =
             missing.empty() ? IString()
                             : nameOfPart(*link, missing) + L": " + DesignStates::get()->of(missing).reason();
+        const DesignState between = isOwn || overtaken.empty() ? DesignState() : toSave(keeper);
+        const bool isInVain = isFixed_ || between.has(DesignState::deletedConfiguration);
         bool canBeUpdated = false;
         for (const HString& version : overtaken) {
             const DesignState lacking =
                 state.isMissing() ? state : DesignStates::get()->of(Store::lineageOf(version));
             const auto remedy = lacking.isMissing() ? NewerWork::none
                                 : isOwn             ? NewerWork::update
-                                : isFixed_          ? NewerWork::none
+                                : isInVain          ? NewerWork::none
                                                     : NewerWork::updateBetween;
             canBeUpdated |= !lacking.isMissing();
+            // The notice would ask the user to save a design that he can only read.
+            if (!isForAll_ && between.has(DesignState::onlyReadable))
+                continue;
             add(remedy, link, version, lacking.isMissing() ? lacking.reason() : whyNot);
             if (!isOwn)
-                found_.back().name = holder;
+                found_.back().name = between.name.empty() ? holder : between.name;
         }
         lookAtSource(link, source);
         const bool answersAtOnce = LocalService::get()->answersAtOnce("collaboration");
@@ -158,6 +164,15 @@ private:
                 lookInside(version, source);
         }
         way_.pop_back();
+    }
+
+    /// Returns the state of the design that has to be saved with newer geometry for this one. A configuration
+    /// changes with its configured design, until it is deleted.
+    static DesignState toSave(const HString& lineage) {
+        const DesignState state = DesignStates::get()->of(lineage);
+        return state.configuredDesignUrn.empty() || state.has(DesignState::deletedConfiguration)
+                   ? state
+                   : DesignStates::get()->of(state.configuredDesignUrn);
     }
 
     /// The user may never have seen the name of a part that is closed to him. Then this returns the name that
@@ -185,7 +200,7 @@ private:
             way_.push_back(DesignStates::get()->ask(lineage).name);
         for (const Link& link : LinkMgr::readLinksFromDisk(ToIString(service->content(version)))) {
             if (link->linkType() == LinkInfo::derived)
-                lookAtGeometry(link, false);
+                lookAtGeometry(link, lineage, false);
         }
         if (lineage != source)
             way_.pop_back();

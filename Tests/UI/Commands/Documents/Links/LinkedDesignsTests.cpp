@@ -811,6 +811,27 @@ TEST_F(LinkedDesignsTest, NobodyIsAskedToUpdateAComponentInVain) {
     EXPECT_TRUE(NewerWork::forNotice(*open(Store::versionId(machine, 1))).empty())
         << "an earlier version would still show the same";
     run("Commands.Start XRefsBUComputeCmd");
+    closeAll();
+    const Document* const opened = open(machine);
+    EXPECT_FALSE(NewerWork::forNotice(*opened).empty());
+    run("Store.Colleague role Lid reader");
+    Tests::waitUntil([&] { return NewerWork::forNotice(*opened).empty(); });
+}
+
+TEST_F(LinkedDesignsTest, AConfigurationIsUpdatedInItsConfiguredDesign) {
+    design("Cover");
+    Document* const rack = newDesign(L"Rack");
+    addBody(rack, L"Block", 1);
+    run("Document.Derive Cover");
+    configure(rack);
+    const HString full = item("Full", Store::configurationFolderId(save(rack, "Rack"))).id;
+    Document* const frame = newDesign(L"Frame");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + full);
+    save(frame, "Frame");
+    run("Store.Colleague save Cover");
+    const auto newer = NewerWork::forNotice(*frame);
+    ASSERT_EQ(newer.size(), 1u);
+    EXPECT_EQ(newer[0].name, L"Rack") << "nobody can save the configuration itself";
 }
 
 TEST_F(LinkedDesignsTest, ADerivedComponentOffersWhatAnInsertedOneDoes) {
