@@ -36,8 +36,9 @@ bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) 
     return false;
 }
 
-/// Asks whether the design may replace an ordinary file that was changed since the design was opened.
-bool passesNewerFile(Ks::Document* document) {
+/// Asks whether the design may replace an ordinary file that was changed since the design was opened. A
+/// component is saved to its file even if its assembly gets another one, so Save As doesn't help there.
+bool passesNewerFile(Ks::Document* document, bool isComponent) {
     // Read before the question, since the file can change again while it is shown.
     const Ks::HString content = Ks::DesignFile::contentOf(document->path());
     MessageBox box;
@@ -46,8 +47,11 @@ bool passesNewerFile(Ks::Document* document) {
     box.text(
         localizedString("SaveOverNewerFile",
                         "The file of <b>%1%</b> was changed after the state that you have open. If you save "
-                        "yours there, those changes are lost. To keep both, use Save As.",
-                        shownName(document)));
+                        "yours there, those changes are lost.",
+                        shownName(document)) +
+        L" " +
+        (isComponent ? useSaveAsAndReplace()
+                     : localizedString("KeepBothFiles", "To keep both, use Save As.")));
     const int replace = box.addButton(localizedString("ReplaceNewerFile", "Replace"));
     box.addButton(MessageBox::cancel, true);
     if (box.show() != replace)
@@ -116,15 +120,15 @@ bool checkComponents(const Ks::Document* document, Ks::Status& status, bool isSt
 }
 
 /// Asks before a save of this design takes the place of newer work.
-static bool passesNewerWork(Ks::Document* document) {
+static bool passesNewerWork(Ks::Document* document, bool isComponent) {
     return !document->isOvertaken() ||
-           (document->isCloud() ? passesNewerVersion(document) : passesNewerFile(document));
+           (document->isCloud() ? passesNewerVersion(document) : passesNewerFile(document, isComponent));
 }
 
 bool checkNewerComponents(const Ks::Document* document, Ks::Status& status) {
     for (Ks::Document* const each :
          Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), true)) {
-        if (each != document && !passesNewerWork(each))
+        if (each != document && !passesNewerWork(each, true))
             return refuse(each, status, "NEWER_VERSION");
     }
     return true;
@@ -145,7 +149,7 @@ bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status
         return false;
     if (!savesItself || !document->isOvertaken() || (asLatest && !hasUnknownVersion(*document)))
         return true;
-    if (!passesNewerWork(savable.back()))
+    if (!passesNewerWork(savable.back(), false))
         return refuse(document, status, "NEWER_VERSION");
     asLatest |= document->isCloud();
     return true;

@@ -37,6 +37,13 @@ Ks::IString lockedText(const Ks::Document* document) {
         shownName(document));
 }
 
+Ks::IString useSaveAsAndReplace() {
+    return localizedString("KeepComponent",
+                           "To keep a component as you see it, use Save As and Replace in its menu, in the "
+                           "browser of the design that contains it. If you have deleted it there, undo that "
+                           "first.");
+}
+
 Ks::IString howToKeep(const std::vector<const Ks::Document*>& components) {
     bool hasFiles = false, hasReplaceable = false;
     for (const Ks::Document* component : components) {
@@ -50,11 +57,7 @@ Ks::IString howToKeep(const std::vector<const Ks::Document*>& components) {
                                             "To keep changes of a component, open it in its own tab and use "
                                             "Save As there.");
     if (hasReplaceable)
-        advice +=
-            L"<br>" + localizedString("KeepComponent",
-                                      "To keep a component as you see it, use Save As and Replace in its "
-                                      "menu, in the browser of the design that contains it. If you have "
-                                      "deleted it there, undo that first.");
+        advice += L"<br>" + useSaveAsAndReplace();
     return advice;
 }
 

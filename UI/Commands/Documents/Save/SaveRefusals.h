@@ -24,6 +24,8 @@ void tellWhySaveIsDisabled(const Ks::Document* document);
 
 /// The changed components that can't be saved now.
 std::vector<const Ks::Document*> unsavableComponents(const Ks::Document* document);
+/// Says how the user can give a component, with his changes, a design of its own.
+Ks::IString useSaveAsAndReplace();
 /// Says how the user can keep his changes to components that can't be saved.
 Ks::IString howToKeep(const std::vector<const Ks::Document*>& components);
 /// Lists components that can't be saved, with the reasons and what helps. Save As of their assembly leaves

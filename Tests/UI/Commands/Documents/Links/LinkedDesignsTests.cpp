@@ -250,6 +250,45 @@ TEST_F(LinkedDesignsTest, UpdateReferencesReadsFilesAgainThatAnotherProgramHasCh
     EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("up-to-date"));
 }
 
+TEST_F(LinkedDesignsTest, TheQuestionAboutTheNewerFileOfAComponentNamesAWayThatKeepsBoth) {
+    const auto folder = Tests::newFolder();
+    const auto file = [&](const char* name) { return (folder / name).string(); };
+    for (const char* const name : {"part.v3d", "other.v3d"}) {
+        newDesign(L"Part");
+        run("Document.Save " + file(name));
+    }
+    newDesign(L"Frame");
+    run("Commands.Start VeltraImportCommand path string::" + file("part.v3d"));
+    run("Document.Save " + file("frame.v3d"));
+    closeAll();
+
+    run("Document.Open " + file("frame.v3d"));
+    Document* const frame = shown();
+    const auto part = [&] { return root(frame)->instances().at(0)->targetComponent(); };
+    addBody(part()->asset()->document(), L"Rod", 2);
+    const auto bodies = part()->bodies().size();
+    std::filesystem::rename(file("other.v3d"), file("part.v3d"));
+    const HString others = DesignFile::contentOf(ToIString(file("part.v3d")));
+    const HString saveCopy = "KuCommands.SaveDocumentAsCmd " + file("copy.v3d");
+    struct Question : Ku::MessageBoxEventSite {
+        Question() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+        void messageBoxShown(Ku::MessageBoxEvent& event) override { text = ToHString(event.box->text()); }
+        HString text;
+    } question;
+    EXPECT_NE(attempt(saveCopy).code, 0);
+    EXPECT_THAT(question.text, HasSubstr("use Save As and Replace"));
+
+    run("Selections.Set " + ObjectPath(root(frame)->instances().at(0)).toString());
+    run("Test.Dialog editName Mine");
+    click({L"SaveButton"});
+    run("Commands.Start SaveAsAndReplaceCommand");
+    run(saveCopy);
+    closeAll();
+    EXPECT_EQ(DesignFile::contentOf(ToIString(file("part.v3d"))), others);
+    run("Document.Open " + file("copy.v3d"));
+    EXPECT_EQ(root(shown())->instances().at(0)->targetComponent()->bodies().size(), bodies);
+}
+
 TEST_F(LinkedDesignsTest, AnAssemblyCanBeInsertedIntoADesignWhoseFirstUploadWaits) {
     const HString rig = ToHString(design("Rig", {design("Pin")})->lineageId());
     auto* const store = CloudService::CloudFileStore::get();
