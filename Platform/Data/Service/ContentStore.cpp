@@ -5,6 +5,7 @@
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -175,10 +176,16 @@ std::shared_future<Hashed> naming(const fs::path& file, std::shared_ptr<Hasher> 
 }
 
 /// The extension that a stored file needs when people are to open it.
-const char* extensionByContent(const fs::path& file) {
+HString extensionByContent(const fs::path& file) {
     Status ignored;
-    if (const auto package = ZipPackage::open(file, ignored))
-        return package->getRoot()->getPart("manifest.json") ? ".v3d" : ".zip";
+    if (const auto package = ZipPackage::open(file, ignored)) {
+        const DocumentType* const type =
+            package->getRoot()->getPart("manifest.json")
+                ? DocumentMgr::get()->documentType(
+                      DesignFile::readManifest(ToIString(file), ignored)["documentType"].asHString())
+                : nullptr;
+        return type ? ToHString(type->extension()) : ".zip";
+    }
     QFile content(file);
     return content.open(QIODevice::ReadOnly) && content.read(4) == "\x89PNG" ? ".png" : "";
 }
@@ -388,7 +395,7 @@ std::set<HString> ContentStore::names() const {
 void ContentStore::putAside(const fs::path& file) {
     const HString extension = extensionByContent(file);
     HString name = file.filename().string() + extension;
-    if (extension == ".v3d")
+    if (DocumentMgr::get()->documentType(extension))
         name = nameAndTime(file) + " " + name;
     fs::create_directories(asideFolder());
     fs::rename(file, asideFolder() / name);

@@ -4,6 +4,8 @@
 #include "Platform/Base/Json.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Zip.h"
+#include "Platform/Data/Documents/DesignFile.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/Database.h"
 #include "Platform/Data/Service/HubDocuments.h"
@@ -769,6 +771,32 @@ TEST_F(LocalServiceTest, MissingContentsAreToldOnceAndCanBePutBack) {
     std::filesystem::rename(elsewhere, contents);
     EXPECT_TRUE(service.open(folder).codes().empty());
     EXPECT_EQ(read(service.content(version.id)), "design");
+}
+
+TEST_F(LocalServiceTest, WhatIsPutAsideCanBeOpenedAsWhatItIs) {
+    Store::ContentStore contents(Tests::newFolder() / "contents");
+    for (const HString extension : {".v3d", ".v2d", ".zip"}) {
+        SCOPED_TRACE(extension);
+        const auto file = Tests::newFolder() / "file";
+        Status status;
+        if (const DocumentType* const type = DocumentMgr::get()->documentType(extension)) {
+            const auto design =
+                DesignFile::makeNew(type, AssetTypeMgr::get()->assetType(type->defaultAssetType()));
+            status =
+                DesignFile::save(*DesignFile::pack(*design, ToIString(file)), status) ? Status() : status;
+        } else {
+            const auto package = ZipPackage::create(file);
+            package->getRoot()->addPart("manifest.json", "{}");
+            package->save(status);
+        }
+        ASSERT_TRUE(status.isOk()) << ToHString(status.toString());
+        HString name;
+        ASSERT_TRUE(contents.add(file, false, name).isOk());
+        contents.putAside(contents.path(name));
+        const std::filesystem::directory_iterator aside(contents.asideFolder());
+        EXPECT_EQ(aside->path().extension(), extension);
+        EXPECT_TRUE(contents.gather({name}));
+    }
 }
 
 TEST_F(LocalServiceTest, ItsOwnDatabaseHasLeftoversDeletedWithoutAWord) {
