@@ -208,8 +208,10 @@ static void restoreWaitingSaves(FileCache& cache, const UploadQueue& queue) {
         }
         file.localPath = save.localPath;
         cache.save(file);
-        SharedFiles::get()->separate(save.uploadPath);
     }
+    // Also separates those saves from their cached files that a killed program has left linked.
+    for (const QueueItem& save : queue.saves())
+        SharedFiles::get()->separate(save.uploadPath);
 }
 
 Status CloudFileStore::Data::open() {

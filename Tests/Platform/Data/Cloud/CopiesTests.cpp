@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LostVersions.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/ContentStore.h"
@@ -171,6 +172,24 @@ TEST_F(Copies, OnTheirWayAreMendedOrReportedWhenTheyWereDamaged) {
     save("after");
     waitForUploads();
     EXPECT_EQ(open(), "after");
+}
+
+TEST_F(Copies, OnTheirWayAreSafeFromOtherProgramsAlsoAfterACrash) {
+    auto* const offline = Ks::OfflineFileCache::get();
+    offline->offlineStatus(Ks::OfflineFileCache::offline);
+    save("waiting");
+    closeAll();
+    Ks::SharedFiles::get()->finish();
+    // A program that is killed right after the save leaves the two files linked.
+    const fs::path waiting = store->getAllQueuedFiles().at(0).uploadPath;
+    fs::remove(waiting);
+    fs::create_hard_link(cached, waiting);
+    store->authenticate();
+    Ks::SharedFiles::get()->finish();
+    overwrite(cached, "damaged");
+    offline->offlineStatus(Ks::OfflineFileCache::online);
+    waitForUploads();
+    EXPECT_EQ(open(), "waiting");
 }
 
 TEST_F(Copies, OnTheirWayWaitWhileTheDataFolderIsAway) {
