@@ -63,8 +63,8 @@ QString alsoSaved(Ks::Document* document, bool asLatest) {
     const auto shown = Ks::Utility::getTopologicallySortedChildren(document, false);
     const auto isExpected = [&](const Ks::Document& component) {
         return std::ranges::count(shown, &component) > 0 &&
-               (component.openedForReference() ? !Ks::StepOrder::isChangedElsewhere(component, *document)
-                                               : Ks::StepOrder::placeOfChanges(component) == document);
+               !Ks::StepOrder::isChangedElsewhere(component, *document) &&
+               (component.openedForReference() || Ks::StepOrder::placeOfChanges(component) == document);
     };
     const bool onlyComponents = savesOnlyComponents(document, asLatest);
     std::vector<const Ks::Document*> changed;

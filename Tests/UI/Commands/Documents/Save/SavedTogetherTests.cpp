@@ -2125,6 +2125,12 @@ TEST_F(SavedTogether, GivesItsNameToTheChosenVersionsAlsoInAReplay) {
 TEST_F(SavedTogether, TellsWhatElseIsSaved) {
     const std::pair<const char*, std::function<void()>> changes[] = {
         {"in another tab", [&] { addBody(pin, L"Rod", 2); }},
+        {"in place, and in another tab",
+         [&] {
+             changeInPlace(pin, false);
+             activate(pin);
+             addBody(pin, L"Rod", 2);
+         }},
         {"in place, and removed",
          [&] {
              pin->close();
