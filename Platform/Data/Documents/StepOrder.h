@@ -28,8 +28,8 @@ IString lineageOfPlace(const Document& design);
 /// Whether the user has made unsaved changes to the design in another tab than this one, also in its own.
 bool isChangedElsewhere(const Document& design, const Document& tab);
 /// Has to be called for a document that was opened with unsaved changes, since these have no steps. The user
-/// had made them inside the design with this lineage.
-void recoverPlace(const Document& design, const IString& lineage);
+/// had made them inside the design with this lineage, and some of them perhaps also elsewhere.
+void recoverPlace(const Document& design, const IString& lineage, bool alsoElsewhere = false);
 /// Has to be called when the user has brought components of the design up to date. All designs follow the
 /// newest versions, so Undo can't bring the former ones back, and mustn't take back an earlier step in this
 /// tab instead. What was changed by editing this design in place can still be undone where that was done.

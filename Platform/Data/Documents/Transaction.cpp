@@ -85,7 +85,7 @@ public:
         if (!document_.isDirty()) {
             savedAt_ = viewSavedAt_ = lastStep();
             viewIsRecovered_ = false;
-            recoveredPlace_.clear();
+            recoverPlace({}, false);
         } else if (document_.changeCount() != explained_) {
             savedAt_.reset();  // undo can't reverse a change without a step
         }
@@ -142,7 +142,11 @@ public:
     bool isUnsaved(const Step& step) const { return !savedAt_ || step.id() > *savedAt_; }
     /// As `StepOrder::lineageOfPlace`, for the changes with which the document was opened.
     const IString& recoveredPlace() const { return recoveredPlace_; }
-    void recoveredPlace(const IString& lineage) { recoveredPlace_ = lineage; }
+    bool isRecoveredElsewhere() const { return recoveredElsewhere_; }
+    void recoverPlace(const IString& lineage, bool alsoElsewhere) {
+        recoveredPlace_ = lineage;
+        recoveredElsewhere_ = alsoElsewhere;
+    }
     int viewSavedAt() const { return viewSavedAt_; }
     void viewSavedAt(int step) { viewSavedAt_ = step; }
     int lastStep() const { return doneChanges().empty() ? 0 : doneChanges().back()->transaction()->id(); }
@@ -163,7 +167,7 @@ private:
     int viewSavedAt_ = 0;
     /// The change count that the document has if it was changed only in steps, which undo can reverse.
     std::uint64_t explained_ = 0;
-    bool wasDirty_ = false, viewIsRecovered_ = false;
+    bool wasDirty_ = false, viewIsRecovered_ = false, recoveredElsewhere_ = false;
     IString recoveredPlace_;
 };
 
@@ -538,14 +542,15 @@ IString StepOrder::lineageOfPlace(const Document& design) {
 
 bool StepOrder::isChangedElsewhere(const Document& design, const Document& tab) {
     const History& history = History::of(design.transactionMgr());
-    return std::ranges::any_of(history.doneChanges(), [&](const auto& change) {
-        const auto& step = static_cast<const Step&>(*change->transaction());
-        return history.isUnsaved(step) && step.place.get() != &tab;
-    });
+    return history.isRecoveredElsewhere() ||
+           std::ranges::any_of(history.doneChanges(), [&](const auto& change) {
+               const auto& step = static_cast<const Step&>(*change->transaction());
+               return history.isUnsaved(step) && step.place.get() != &tab;
+           });
 }
 
-void StepOrder::recoverPlace(const Document& design, const IString& lineage) {
-    History::of(design.transactionMgr()).recoveredPlace(lineage);
+void StepOrder::recoverPlace(const Document& design, const IString& lineage, bool alsoElsewhere) {
+    History::of(design.transactionMgr()).recoverPlace(lineage, alsoElsewhere);
 }
 
 void StepOrder::end(const Document& design) {

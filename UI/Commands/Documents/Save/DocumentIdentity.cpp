@@ -63,6 +63,7 @@ void DocumentIdentity::keepForHolders() {
         Ks::Utility::isDocumentSavable(document_.get()) != Ks::Utility::UnsavableReason::none)
         return;
     changes_ = std::make_unique<Ks::TemporaryFile>(Ks::ToHString(document_->documentType()->extension()));
+    changedElsewhere_ = Ks::StepOrder::isChangedElsewhere(*document_, *changedInside_.get());
     // If this fails, the other designs show the stored state.
     if (Ks::Status ignored; !document_->saveCopyAs(Ks::ToIString(changes_->path()), ignored))
         changes_.reset();
@@ -102,7 +103,7 @@ Ks::StrongRef<Ks::Document> DocumentIdentity::openChanged() const {
     original->linkMgr()->resolve(ignored);
     original->markChange();
     if (changedInside_)
-        Ks::StepOrder::recoverPlace(*original, changedInside_->lineageId());
+        Ks::StepOrder::recoverPlace(*original, changedInside_->lineageId(), changedElsewhere_);
     return original;
 }
 

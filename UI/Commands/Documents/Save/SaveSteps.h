@@ -138,6 +138,8 @@ private:
     std::vector<std::pair<std::shared_ptr<Ks::LinkInfo>, Ks::IString>> following_;
     /// The open design inside which the user has changed this one, and a file with these changes.
     Ks::PassiveRef<Ks::Document> changedInside_;
+    /// Whether the file also contains changes that the user has made in other tabs.
+    bool changedElsewhere_ = false;
     std::unique_ptr<Ks::TemporaryFile> changes_;
     /// Components that have no file before the save, by the names of their links in that file.
     std::vector<std::pair<Ks::IString, Ks::StrongRef<Ks::Document>>> newComponents_;

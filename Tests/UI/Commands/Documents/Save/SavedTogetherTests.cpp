@@ -61,6 +61,21 @@ protected:
         if (saves)
             run("Dashboard.SaveCmd Saved");
     }
+    /// Saves "Top", and returns what the dialog says about other designs.
+    HString noteOfSave() {
+        activate(top);
+        HString text;
+        Ku::DialogScript::get()->add(L"save", [&] {
+            const QWidget* const dialog = Ku::DialogScript::get()->current();
+            if (const auto* const note = dialog->findChild<QLabel*>("alsoSaved"))
+                text = note->text().toStdString();
+            return true;
+        });
+        run("Test.Dialog save click");
+        run("Commands.Start CyclonSaveCommand");
+        waitForUploads();
+        return text;
+    }
     int bodies(const HString& lineage) {
         closeAll();
         Tests::clearCache();
@@ -2143,17 +2158,21 @@ TEST_F(SavedTogether, TellsWhatElseIsSaved) {
     for (const auto& [where, change] : changes) {
         SCOPED_TRACE(where);
         change();
-        activate(top);
-        HString note;
-        Ku::DialogScript::get()->add(L"alsoSaved", [&] {
-            note = Ku::DialogScript::get()->current()->findChild<QLabel*>("alsoSaved")->text().toStdString();
-            return true;
-        });
-        run("Test.Dialog save click");
-        run("Commands.Start CyclonSaveCommand");
-        waitForUploads();
-        EXPECT_EQ(note, "This also saves your changes in: Pin");
+        EXPECT_EQ(noteOfSave(), "This also saves your changes in: Pin");
         EXPECT_EQ(service.item(pinId)->tipVersion, ++version);
+    }
+}
+
+TEST_F(SavedTogether, TellsThatChangesOfATabAreStillInTheOriginalAfterSaveAs) {
+    for (const auto& [copy, inTab] : {std::pair("Bolt", false), {"Screw", true}}) {
+        Document* const part = open(pinId);
+        changeInPlace(part, false);
+        activate(part);
+        if (inTab)
+            addBody(part, L"Rod", 2);
+        run("Document.SaveAs "s + copy);
+        EXPECT_EQ(noteOfSave(), inTab ? "This also saves your changes in: Pin" : "");
+        EXPECT_EQ(service.item(pinId)->tipVersion, inTab ? 3 : 2);
     }
 }
 
