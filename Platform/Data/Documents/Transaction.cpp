@@ -542,7 +542,8 @@ IString StepOrder::lineageOfPlace(const Document& design) {
 
 bool StepOrder::isChangedElsewhere(const Document& design, const Document& tab) {
     const History& history = History::of(design.transactionMgr());
-    return history.isRecoveredElsewhere() ||
+    const IString& place = history.recoveredPlace();
+    return history.isRecoveredElsewhere() || (!place.empty() && place != tab.lineageId()) ||
            std::ranges::any_of(history.doneChanges(), [&](const auto& change) {
                const auto& step = static_cast<const Step&>(*change->transaction());
                return history.isUnsaved(step) && step.place.get() != &tab;

@@ -61,9 +61,9 @@ protected:
         if (saves)
             run("Dashboard.SaveCmd Saved");
     }
-    /// Saves "Top", and returns what the dialog says about other designs.
-    HString noteOfSave() {
-        activate(top);
+    /// Saves the design, and returns what the dialog says about other ones.
+    HString noteOfSave(Document* saved) {
+        activate(saved);
         HString text;
         Ku::DialogScript::get()->add(L"save", [&] {
             const QWidget* const dialog = Ku::DialogScript::get()->current();
@@ -2158,7 +2158,7 @@ TEST_F(SavedTogether, TellsWhatElseIsSaved) {
     for (const auto& [where, change] : changes) {
         SCOPED_TRACE(where);
         change();
-        EXPECT_EQ(noteOfSave(), "This also saves your changes in: Pin");
+        EXPECT_EQ(noteOfSave(top), "This also saves your changes in: Pin");
         EXPECT_EQ(service.item(pinId)->tipVersion, ++version);
     }
 }
@@ -2171,9 +2171,20 @@ TEST_F(SavedTogether, TellsThatChangesOfATabAreStillInTheOriginalAfterSaveAs) {
         if (inTab)
             addBody(part, L"Rod", 2);
         run("Document.SaveAs "s + copy);
-        EXPECT_EQ(noteOfSave(), inTab ? "This also saves your changes in: Pin" : "");
+        EXPECT_EQ(noteOfSave(top), inTab ? "This also saves your changes in: Pin" : "");
         EXPECT_EQ(service.item(pinId)->tipVersion, inTab ? 3 : 2);
     }
+}
+
+TEST_F(SavedTogether, TellsAfterSaveAsThatTheOriginalWasChangedInsideAnotherAssembly) {
+    Document* const frame = design("Frame", {pin});
+    Document* const part = open(pinId);
+    changeInPlace(part, false);
+    activate(part);
+    run("Document.SaveAs Bolt");
+    addBody(frame, L"Rod", 2);
+    EXPECT_EQ(noteOfSave(frame), "This also saves your changes in: Pin");
+    EXPECT_EQ(service.item(pinId)->tipVersion, 2);
 }
 
 TEST_F(SavedTogether, OffersToSaveOnlyTheComponentsOfALockedAssembly) {
