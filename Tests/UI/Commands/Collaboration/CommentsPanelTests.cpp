@@ -427,10 +427,21 @@ TEST_F(CommentsPanel, AnUnsentCommentGoesAlongWhenItsDesignWasDeletedAndIsSavedE
     write(*page, ".writing", "Too thin");
     run("Document.SaveAs Copy");
     page->expect("find('.writing textarea')?.value", "");
-    activate(open(lineage));
+    Document* const copy = shown();
+    Document* const original = open(lineage);
     page->expect("find('.writing textarea')?.value", "Too thin");
     run("Store.Colleague trash Bracket");
+    activate(copy);
+    page->expect("find('.writing textarea')?.value", "");
+    activate(original);
+    page->expect("find('.writing textarea')?.value", "Too thin");
+
+    CloudService::CloudFileStore::get()->stopUploadThreads();
     run("Document.SaveAs Plate");
+    addBody(original, L"Rib", 2);
+    run("Dashboard.SaveCmd Again");
+    page->see(".state", "Save this document");
+    CloudService::CloudFileStore::get()->startUploadThreads();
     page->expect("find('.writing textarea')?.value", "Too thin");
 }
 

@@ -30,6 +30,10 @@ std::unique_ptr<Ks::CloudService::CloudFile> cloudFileOf(const Ks::IString& path
     return CloudFileStore::get()->fileByPath(Ks::toPath(path));
 }
 
+bool isMissing(const HString& lineage) {
+    return Ks::DesignStates::get()->of(lineage).isMissing();
+}
+
 }  // namespace
 
 CommentsFollower::CommentsFollower(ActivityFeedController& panel) : panel_(panel) {
@@ -132,11 +136,10 @@ void CommentsFollower::sendDocumentInfo(const HString& event) {
             if (configuration.created < design->created && !CommentsHandler::openDesign(configuration.id))
                 json["documentInfo"]["formerDesigns"].push_back(configuration.id);
         }
-        // The user has saved the design elsewhere, since nobody can comment on it where it was.
-        const auto former = cloudFileOf(document->previousSavePath());
-        if (former && former->lineageUrn != design->id &&
-            Ks::DesignStates::get()->of(former->lineageUrn).isMissing())
-            json["documentInfo"]["formerDesigns"].push_back(former->lineageUrn);
+        // If the former design was restored meanwhile, his text stays there, too.
+        const auto former = formerDesigns_.find(document->path());
+        if (former != formerDesigns_.end() && isMissing(former->second))
+            json["documentInfo"]["formerDesigns"].push_back(former->second);
     }
     panel_.sendJavascriptEvent(event, json.stringify());
 }
@@ -170,6 +173,12 @@ void CommentsFollower::documentPreSave(Ks::DocumentEvent& event) {
 }
 
 void CommentsFollower::documentSaved(Ks::DocumentEvent& event) {
+    // Noted now, since a design that is deleted only after it was copied keeps what was written about it.
+    const Ks::IString& path = event.document()->path();
+    const Ks::IString& formerPath = event.document()->previousSavePath();
+    const auto former = formerPath != path ? cloudFileOf(formerPath) : nullptr;
+    if (former && isMissing(former->lineageUrn))
+        formerDesigns_[path] = former->lineageUrn;
     if (event.document() != shownDocument())
         return;
     panel_.updateVisibility();

@@ -47,6 +47,9 @@ private:
     ActivityFeedController& panel_;
     /// The active design, or while the home tab is shown, the last active one.
     Ks::PassiveRef<Ks::Document> currentDocument_;
+    /// The former lineages of designs that the user has saved elsewhere because they were deleted, by the new
+    /// paths.
+    std::map<Ks::IString, Ks::HString> formerDesigns_;
 };
 
 }  // namespace Ku::Commands
