@@ -63,8 +63,13 @@ void Inbox::clear() {
 }
 
 void Inbox::leaveToSuccessor() {
-    for (const QFileInfo& file : waiting())
+    for (const QFileInfo& file : waiting()) {
+        // The next program opens only new files, and the user may have taken long to answer whether to save.
+        std::error_code ignored;
+        std::filesystem::last_write_time(file.filePath().toStdString(),
+                                         std::filesystem::file_time_type::clock::now(), ignored);
         QFile::rename(file.filePath(), file.path() + "/next-" + file.fileName());
+    }
 }
 
 Inbox::Inbox(bool opensFiles) : watcher_({folder().path()}) {

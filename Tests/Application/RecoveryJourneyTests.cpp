@@ -258,15 +258,22 @@ TEST(RecoveryJourney, a_restart_leaves_the_data_to_whoever_came_first_without_a_
 }
 
 TEST(RecoveryJourney, a_restart_empties_the_caches_even_if_the_user_starts_the_program_meanwhile) {
-    const auto data = Tests::newFolder(), cache = data / "local" / "web";
+    const auto data = Tests::newFolder(), cache = data / "local" / "web", file = data / "Bracket.v3d";
     std::filesystem::create_directories(cache);
     ASSERT_TRUE(Ks::FileUtil::writeFile(cache / "page", "").isOk());
+    ASSERT_TRUE(Ks::FileUtil::writeFile(file, "").isOk());
+    // What the second program shall open has waited long, as if the user had been asked whether to save.
     ASSERT_TRUE(Ks::FileUtil::writeFile(data / "scripts/startup/restarts.py",
                                         "import kvn, os, time\n"
                                         "data = __file__.partition('/scripts/')[0] + '/data/inbox'\n"
                                         "open(__file__ + '.begun', 'w').close()\n"
                                         "while not any(f.endswith('.json') for f in os.listdir(data)):\n"
                                         "    time.sleep(0.1)\n"
+                                        "for file in os.listdir(data):\n"
+                                        "    path = data + '/' + file\n"
+                                        "    left = open(path).read()\n"
+                                        "    open(path, 'w').write(left[:-1] + ', \"noticed\": true}')\n"
+                                        "    os.utime(path, (1, 1))\n"
                                         "kvn.Commands.Start('ExitApplicationCommand', 'RestartRequired', "
                                         "'int::1', 'ClearUserCache', 'int::1')")
                     .isOk());
@@ -276,9 +283,12 @@ TEST(RecoveryJourney, a_restart_empties_the_caches_even_if_the_user_starts_the_p
     first.setProcessEnvironment(environment);
     first.start(program(), onData(data, {"fullTest"}));
     Tests::waitUntil([&] { return std::filesystem::exists(data / "scripts/startup/restarts.py.begun"); });
-    second.start(program(), onData(data, {"-platform", "offscreen"}));
+    second.start(program(), onData(data, {"-platform", "offscreen", QString::fromStdString(file.string())}));
     EXPECT_TRUE(second.waitForFinished(60000)) << "it must not take the data folder from the restart";
     EXPECT_EQ(second.exitCode(), 0);
+    const auto left = QDir(QString::fromStdString((data / "data/inbox").string())).entryInfoList(QDir::Files);
+    EXPECT_TRUE(left.size() == 1 && left[0].lastModified() > QDateTime::currentDateTime().addSecs(-60))
+        << "the restarted program opens the file after the sign-in, but ignores old ones";
     Tests::waitUntil([&] { return !std::filesystem::exists(cache / "page"); });
     EXPECT_FALSE(std::filesystem::exists(cache / "page"));
     second.kill();
