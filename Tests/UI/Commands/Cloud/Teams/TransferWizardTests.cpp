@@ -102,6 +102,10 @@ TEST_F(TransferWizard, LeavesNoArchivedProjectBehind) {
     ASSERT_TRUE(service.archiveProject(project.id).isOk());
     start(std::make_unique<QTTransferProjectsWizard>(nullptr));
     EXPECT_TRUE(button("Gearbox <b> (archived)").isChecked());
+    button("Workshop").click();
+    next("Transfer");
+    EXPECT_THAT(shownText(), HasSubstr("The selected projects have been successfully transferred"));
+    start(std::make_unique<QTTransferProjectsWizard>(nullptr));
     next("Transfer");
     EXPECT_THAT(shownText(), HasSubstr("All projects have been successfully transferred"));
     EXPECT_TRUE(Store::transferableProjects(project.hubId).empty());

@@ -454,6 +454,12 @@ void QTTransferProjectsPage::onProjectsTransferProcessDone() {
         bool holds;
         QString onPage, error;
     } outcomes[] = {
+        {allTransferred_ && !Ks::Store::transferableProjects(Browser::get()->currentHubId()).empty(),
+         localizedQString("transferProjectsPageSelectedDone",
+                          "<b>Perfect! The selected projects have been successfully transferred "
+                          "to %1 Hub.</b><br>Just one step to go:)")
+             .arg(hub),
+         {}},
         {allTransferred_,
          localizedQString("transferProjectsPageDone",
                           "<b>Perfect! All projects have been successfully transferred "
