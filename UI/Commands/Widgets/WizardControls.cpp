@@ -116,6 +116,9 @@ void QTErrorStrip::setAction(const QString& text, std::function<void()> action) 
 void QTErrorStrip::fade(bool in) {
     if (in)
         setFixedHeight(std::max(32, heightForWidth(width())));
+    // Moves the parent's contents down, so that the strip doesn't cover their first line. Part of the strip
+    // fits into the margin above them.
+    parentWidget()->setContentsMargins(0, in ? height() - 16 : 0, 0, 0);
     if (std::exchange(shown_, in) == in)
         return;
     // Disabled while it fades out, so that a second click doesn't repeat the action.

@@ -184,6 +184,10 @@ TEST_F(TransferWizard, ALostConnectionOrAFailedSaveLosesNothing) {
     next("Transfer");
     EXPECT_THAT(shownText(), testing::AllOf(HasSubstr("It looks like you lost internet connection."),
                                             HasSubstr("A transfer that has begun goes on")));
+    const auto* const strip = wizard->currentPage()->findChild<QWidget*>("QTErrorStrip");
+    waitUntil([&] {
+        return strip->geometry().bottom() < wizard->findChild<QWidget*>("link_label")->geometry().top();
+    });
     run(L"Store.Answers good");
     next("Try Again");
     EXPECT_EQ(Store::transfers().size(), 2u) << "each project must have only one job";
