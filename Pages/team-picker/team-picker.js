@@ -159,9 +159,12 @@ function goOnWith(team) {
     const row = ({ id, name }) =>
         make("li", {}, make("label", { className: "bar" }, make("input", { type: "checkbox", value: id, checked: true }), make("span", { className: "clipped" }, name)));
     const chosen = () => [...controls.querySelectorAll("input:checked")].map(({ value }) => value);
+    const end = choices.retirementDate
+        ? ` Projects that you don't select stay in your personal hub. Retirement date: ${date.format(choices.retirementDate)}.`
+        : "";
     show(
         `Take projects to ${team.name}`,
-        "They move with all their versions and comments, and can't be moved back. People who aren't in the team lose access to them.",
+        `They move with all their versions and comments, and can't be moved back. People who aren't in the team lose access to them.${end}`,
         make("ul", { className: "long" }, choices.projects.map(row)),
         [
             { title: "Back", run: showTeams },

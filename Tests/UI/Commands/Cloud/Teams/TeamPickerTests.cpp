@@ -244,6 +244,7 @@ TEST_F(Teams, TheRetirementNoticeLeadsToATeamWithAllProjects) {
     pageIn("TeamPicker").expect("(document.getElementById('name').value = 'Workshop', true)");
     page->click("button", "Create Team");
     page->expect("texts('li')", "Project 1|Project 2 (archived)");
+    page->see("header", "Projects that you don't select stay in your personal hub");
     // The focus is on a check box, so that a second Enter doesn't move the projects.
     page->expect("document.activeElement.type", "checkbox");
     page->click("button", "Continue");
