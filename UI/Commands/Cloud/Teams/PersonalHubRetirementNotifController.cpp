@@ -36,6 +36,12 @@ QDate periodOf(const QDate& date, int days) {
     return date.addDays(-(date.dayOfWeek() % days));
 }
 
+/// Nothing if the user has no personal hub that will end, or has already moved all its projects.
+std::optional<Ks::Store::Retirement> dueRetirement() {
+    const auto hub = Ks::CloudBrowser::Browser::get()->getPersonalHub();
+    return hub && !hub->isReadOnly() ? Ks::Store::retirementOf(hub->id()) : std::nullopt;
+}
+
 NotificationInfo retirementNotice(bool isUrgent) {
     return {
         .type = isUrgent ? NotificationInfo::warning : NotificationInfo::primary,
@@ -74,6 +80,7 @@ PersonalHubRetirementNotifController* PersonalHubRetirementNotifController::get(
 PersonalHubRetirementNotifController::PersonalHubRetirementNotifController() {
     Ks::NimboEventSource::get()->subscribe(this);
     Ks::NotificationsEventSource::get()->subscribe(this);
+    Ks::LocalServiceEventSource::get()->subscribe(this);
     checkTimer_.callOnTimeout([this] { checkAndNotify(); });
 }
 
@@ -87,9 +94,13 @@ void PersonalHubRetirementNotifController::onDeleteFlyoutNotification(Ks::Notifi
         isDismissed()(true);
 }
 
+void PersonalHubRetirementNotifController::serviceChanged(Ks::LocalServiceEvent& event) {
+    if (event.kind == Ks::LocalServiceEvent::hub && !dueRetirement())
+        Ks::NotificationStore::get()->deleteNotification(TeamPickerMgr::retirementNoticeId);
+}
+
 void PersonalHubRetirementNotifController::checkAndNotify() {
-    const auto hub = Ks::CloudBrowser::Browser::get()->getPersonalHub();
-    const auto retirement = hub && !hub->isReadOnly() ? Ks::Store::retirementOf(hub->id()) : std::nullopt;
+    const auto retirement = dueRetirement();
     // Users of a personal hub usually have no home tab. If there is one, the notice is shown only there.
     using Home = Commands::HomeTabSelectionUtility;
     if (!retirement || (Home::isHomeTabEnabled() && !Home::isHomeTabShown()) ||

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
 
@@ -8,8 +9,11 @@
 namespace Ku {
 
 /// Reminds the owner of a personal hub that the hub will be discontinued. After a sign-in there are up to
-/// three notices, a minute apart, unless the user has already dismissed the notice in this week.
-class PersonalHubRetirementNotifController : Ks::NimboEventSite, Ks::NotificationsEventSite {
+/// three notices, a minute apart, unless the user has already dismissed the notice in this week. Removes the
+/// notice once he has moved all his projects.
+class PersonalHubRetirementNotifController : Ks::NimboEventSite,
+                                             Ks::NotificationsEventSite,
+                                             Ks::LocalServiceEventSite {
 public:
     static PersonalHubRetirementNotifController* get();
     void checkAndNotify();
@@ -18,6 +22,7 @@ private:
     PersonalHubRetirementNotifController();
     void onLoggedInEvent(Ks::LoggedInEvent& event) override;
     void onDeleteFlyoutNotification(Ks::NotificationEvent& event) override;
+    void serviceChanged(Ks::LocalServiceEvent& event) override;
 
     QTimer checkTimer_;
     int remainingNotices_ = 0;

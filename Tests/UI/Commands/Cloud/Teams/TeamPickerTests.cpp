@@ -255,6 +255,7 @@ TEST_F(Teams, TheRetirementNoticeLeadsToATeamWithAllProjects) {
         return std::ranges::count(jobs, "complete", &JobManager::Job::status) == 2;
     });
     EXPECT_EQ(service.hub("personal")->status, "READ_ONLY");
+    waitUntil([] { return notices(TeamPickerMgr::retirementNoticeId).empty(); });
     EXPECT_EQ(notice(), 0u);
 
     auto* const browser = CloudBrowser::Browser::get();
