@@ -59,6 +59,7 @@ TEST_F(TransferWizard, MakesATeamSavesMovesAndRetries) {
     design->markChange();
     start(std::make_unique<QTTransferProjectsWizard>(nullptr));
     EXPECT_FALSE(button("proceed_btn").isEnabled()) << "there is no team yet";
+    EXPECT_THAT(shownText(), testing::Not(HasSubstr("will lose access")));
     EXPECT_EQ(wizard->focusWidget(), &button("allProjects"));
     start(std::make_unique<QTTransferProjectsOnSidePanelWizard>(std::vector{project.id}, nullptr));
     run(L"Store.Answers 503 0 createHub");

@@ -235,6 +235,8 @@ QString QTTransferProjectsPage::hubName() const {
 }
 
 QStringList QTTransferProjectsPage::peopleLeftBehind() const {
+    if (!transfer_->targetHub)
+        return {};
     const Ks::LocalService& service = *Ks::LocalService::get();
     const auto membersOf = [&](const HString& place) {
         std::set<HString> ids;
@@ -247,7 +249,7 @@ QStringList QTTransferProjectsPage::peopleLeftBehind() const {
     std::set<HString> people;
     for (const QTProjectItem* project : projectSelector_->selectedProjects())
         people.merge(membersOf(project->info.id));
-    for (const HString& member : membersOf(transfer_->targetHub ? transfer_->targetHub->id() : HString()))
+    for (const HString& member : membersOf(transfer_->targetHub->id()))
         people.erase(member);
     QStringList names;
     for (const HString& person : people)
