@@ -78,8 +78,8 @@ public:
         QElapsedTimer clock;
         clock.start();
         QFile copy(path("copy" + QString::number(++copies)));
-        if (!copy.open(QFile::WriteOnly | QFile::Unbuffered) || copy.write(bytes) < 0 ||
-            ::fsync(copy.handle()) != 0)
+        if (bytes.isEmpty() || !copy.open(QFile::WriteOnly | QFile::Unbuffered) ||
+            copy.write(bytes) != bytes.size() || ::fsync(copy.handle()) != 0)
             return 0;
         return double(clock.nsecsElapsed()) / 1e6;
     }
