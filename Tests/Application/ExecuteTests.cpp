@@ -308,6 +308,7 @@ TEST(Execute, says_what_becomes_of_a_refused_save_and_which_design_gets_no_name)
                         "Dashboard.SimulateOfflineMode false", "-Document.Rename Truss"});
     EXPECT_THAT(refused.errors, HasSubstr("tried again at the next start. This project is archived"));
     EXPECT_THAT(refused.errors, Not(HasSubstr("save the design again")));
+    EXPECT_THAT(refused.output, HasSubstr("Document.Rename Truss: The project has refused the last save"));
 
     const auto overtaken =
         Tests::execute({"Document.Create VeltraAssetType", "Dashboard.SaveCmd a Rod",

@@ -3,6 +3,7 @@
 #include "Platform/Base/Python.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/Tickets.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -83,13 +84,16 @@ Result refresh(const Parameters&) {
 }
 
 /// Renames the design in its project. If it was just saved for the first time, waits for its upload, since it
-/// is in the project only then.
+/// is in the project only then. Says so if it can't arrive.
 Ks::Status renameInProject(const Ks::HString& lineage, const Ks::HString& name) {
     if (Ks::Status offline = Ks::CloudBrowser::requireOnline(); offline.isError())
         return offline;
     auto* const service = Ks::LocalService::get();
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     Ks::waitUnlessClosing([&] { return service->item(lineage) || !store->canDocumentArrive(lineage); });
+    if (const auto last = Ks::CloudService::lastSaveOf(lineage);
+        last.versionUrn.empty() && !last.isInProject())
+        return Ks::StatusCode::makeError(last.reason());
     return service->renameItem(lineage, name);
 }
 
