@@ -241,6 +241,10 @@ const std::pair<QStringList, const char*> notDone[] = {
       "Commands.Start CreateVersionCommand extUrn item::urn:varn.local:lineage:gone isAccepted int::1 "
       "milestoneName string::R1"},
      "There is nothing at"},
+    {{"Dashboard.SaveCmd First Lamp",
+      "Commands.Start CreateVersionCommand extUrn string::urn:varn.local:lineage:gone isAccepted int::1 "
+      "milestoneName string::R1"},
+     "It is no longer"},
     {{"Dashboard.SaveCmd First Lamp", "Store.Tree", "Store.Colleague trash Lamp",
       "Commands.Start CreateVersionCommand isAccepted int::1 milestoneName string::R1"},
      "It is in the trash"}};

@@ -510,7 +510,7 @@ private:
         if (!areProjectsAvailable())
             return nullptr;
         CommandContext complete = context;
-        if (!context.hasArgument("extUrn") || !context.hasArgument("fileUri")) {
+        if (!context.hasArgument("extUrn")) {
             const Ks::Document* const document = recordedDesign(context, designToVersion(fromSelection_));
             const IString reason =
                 !document ? localizedString("CreateVersionNotOpen", "Open the design that gets the version.")
