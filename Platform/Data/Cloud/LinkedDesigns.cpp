@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
+#include "Platform/Data/Cloud/OvertakenSaves.h"
 #include "Platform/Data/Cloud/StoredDesign.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -82,6 +83,28 @@ Status fetchViews(const HString& urn, StoredDesign& source, std::vector<LinkedGe
     return status;
 }
 
+/// Says which component an open assembly still shows with the user's changes, although the assembly in the
+/// project shows the configuration to which a colleague has converted it. Empty if there is none.
+IString convertedComponent(Document& assembly) {
+    auto holders = Utility::getTopologicallySortedChildren(&assembly);
+    holders.push_back(&assembly);
+    for (const Document* const holder : holders) {
+        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
+            const Document* const component = link->keepsGeometry() ? nullptr : link->toDocument();
+            const HString copy = component ? EarlierVersions::separateCopyOf(*component) : HString();
+            if (!copy.empty() && !CloudService::lacksOnlyLinks(*holder))
+                return (boost::wformat(
+                            text("ComponentInCopy",
+                                 "A component was converted to a configured design, and your "
+                                 "changes to it are in \"%1%\" now. Choose Update References, then "
+                                 "save.")) %
+                        DesignStates::get()->ask(Store::lineageOf(copy)).name)
+                    .str();
+        }
+    }
+    return {};
+}
+
 }  // namespace
 
 HString savedVersion(const Document& design, Status* problem) {
@@ -116,7 +139,10 @@ Status draw(const HString& sourceUrn, Drawing& drawing) {
 Status checkIsStored(const HString& lineage) {
     Status status;
     CloudService::awaitMissingSaves(lineage, status);
-    const IString lacking = status.isOk() ? CloudService::whatProjectLacks(lineage) : IString();
+    IString lacking = status.isOk() ? CloudService::whatProjectLacks(lineage) : IString();
+    if (Document* const open = CloudService::openWorkingCopy(lineage);
+        open && status.isOk() && lacking.empty())
+        lacking = convertedComponent(*open);
     if (!lacking.empty())
         status.addError(DesignStates::get()->ask(lineage).name + L": " + lacking);
     return status;

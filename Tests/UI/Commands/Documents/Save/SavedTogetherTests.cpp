@@ -996,6 +996,27 @@ TEST_F(SavedTogether, AReportNamesNoConfigurationInPlaceOfWhichAnUpdateShowsTheS
     }
 }
 
+TEST_F(SavedTogether, ADrawingShowsTheUsersChangesToAConvertedComponentOnceItsAssemblyIsSavedWithThem) {
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    activate(pin);
+    run("Dashboard.SaveCmd Saved");
+    run("Store.Colleague convert Pin");
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    pin->close();
+    for (const char* const line : {"KuCommands.NewDrawingFromDesignCmd", "Document.Derive /new"}) {
+        activate(rig);
+        EXPECT_THAT(ToHString(attempt(line).message),
+                    testing::HasSubstr("\"Pin (2)\" now. Choose Update References, then save"));
+    }
+    activate(rig);
+    run("Commands.Start XRefsBUComputeCmd");
+    save(rig);
+    // The front view is 4 wide.
+    EXPECT_EQ(frontShape(drawingOf(rig, "Sheet")), 0.5);
+}
+
 TEST_F(SavedTogether, UpdateReferencesSaysWhereTheChangesToAConvertedComponentAre) {
     Document* const kit = design("Kit", {rig});
     run("KuCommands.WorkOffline 1");
