@@ -738,9 +738,10 @@ def update_assembly(w):
         return [part for part in (design.parts[number][0] for number in components(design))
                 if part.is_overtaken or can_colleague_save(part)]
 
-    # The update fails if the last save of a configured design that is shown was cancelled.
+    # The update leaves a component as it is, and fails, while changes inside that are unsaved. It also fails if the last
+    # save of a configured design that is shown was cancelled.
     design = change(w, lambda each: parts(each) and not any(
-        part in w.tabs or part.changed or part.is_configured for part in parts(each) + outdated(each))
+        part in w.tabs or not w.is_saved(part) or part.is_configured for part in parts(each) + outdated(each))
         and not any(other.is_configured and other.changed and each.contains(other) for other in w.designs))
     if not outdated(design):
         let_colleague_save(w, w.pick(parts(design)))
