@@ -750,6 +750,8 @@ def update_assembly(w):
     for part in outdated(design):
         load_newest(w, part)
     w.end_undo(design)  # there is nothing to save
+    # After a component was saved in its own tab, a dialog that was cancelled counts as a change.
+    design.referring = None
     w.look()
 
 
