@@ -554,11 +554,12 @@ Status LocalService::answer(std::string_view operation, std::chrono::steady_cloc
         return noAnswer();
     std::unique_lock lock(data_->answersMutex);
     const Answers& answers = data_->answers;
-    const auto wait = [&, mode = answers.mode](auto time) {
-        // Waits in short steps, since cancelling the work doesn't wake this thread.
+    const auto wait = [&, mode = answers.mode, milliseconds = answers.milliseconds](auto time) {
+        // Waits in short steps, since cancelling the work doesn't wake this thread. Slow answers can have
+        // ended and begun again with another time before it wakes.
         using Clock = std::chrono::steady_clock;
-        while (answers.mode == mode && answers.concern(operation) && !Progress::current().isCancelled() &&
-               Clock::now() < asked + time)
+        while (answers.mode == mode && answers.milliseconds == milliseconds && answers.concern(operation) &&
+               !Progress::current().isCancelled() && Clock::now() < asked + time)
             data_->answersChanged.wait_until(
                 lock, std::min(asked + time, Clock::now() + std::chrono::milliseconds(50)));
         return !answers.concern(operation);

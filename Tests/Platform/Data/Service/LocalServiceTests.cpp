@@ -144,6 +144,17 @@ TEST_F(LocalServiceTest, AChangeOnlyListsFilesThatWereTakenBefore) {
     EXPECT_EQ(read(service.content(created.id)), "content");
 }
 
+TEST_F(LocalServiceTest, ARequestWaitsNoLongerForASlowAnswerAfterTheServiceWasFastMeanwhile) {
+    using namespace std::chrono_literals;
+    service.answers("slow", 20'000, "upload");
+    const auto request = std::async(std::launch::async, [&] { return service.answer("upload"); });
+    EXPECT_EQ(request.wait_for(200ms), std::future_status::timeout);
+    service.answers("good");
+    service.answers("slow", 10, "upload");
+    EXPECT_EQ(request.wait_for(5s), std::future_status::ready);
+    service.answers("good");
+}
+
 TEST_F(LocalServiceTest, SharedFilesAreLinkedAndOthersCopied) {
     for (const bool share : {true, false}) {
         const auto file = fileWith(share ? "shared" : "copied");
