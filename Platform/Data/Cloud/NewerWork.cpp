@@ -193,7 +193,7 @@ private:
     void lookInside(const HString& version, const HString& source) {
         const auto* const service = LocalService::get();
         if (!std::ranges::count(service->references(version), "DERIVED", &Store::Reference::kind) ||
-            !seenVersions_.insert(version).second)
+            !seenVersions_.emplace(version, isFixed_).second)
             return;
         const HString lineage = Store::lineageOf(version);
         if (lineage != source)
@@ -247,7 +247,8 @@ private:
     std::set<HString> lost_;
     std::vector<IString> way_;
     std::set<const Document*> seen_;
-    std::set<HString> seenVersions_;
+    /// Versions with the value of `isFixed_`.
+    std::set<std::pair<HString, bool>> seenVersions_;
     std::vector<NewerWork> found_;
 };
 

@@ -29,8 +29,8 @@ public:
     }
 
 private:
-    /// The names of designs, by what helps and the newest version.
-    using Newer = std::map<std::pair<Ks::NewerWork::Remedy, Ks::HString>, Ks::IString>;
+    /// What helps, the newest versions, and the names of designs.
+    using Newer = std::set<std::tuple<Ks::NewerWork::Remedy, Ks::HString, Ks::IString>>;
 
     void documentFullyOpened(Ks::DocumentEvent& event) override { check(event.document()); }
     void documentSaved(Ks::DocumentEvent&) override { updateNames(); }  // Save As gives a new name
@@ -96,7 +96,7 @@ private:
         for (const Ks::NewerWork& each : Ks::NewerWork::forNotice(*document)) {
             // Offline, the user needs to know only that his own saves aren't shown yet.
             if (!isOffline || !Ks::CloudService::missingSave(each.urn).empty())
-                newer.emplace(std::pair(each.remedy, each.urn), each.name);
+                newer.emplace(each.remedy, each.urn, each.name);
         }
         // The notice returns when the program is online, unless the user has closed it.
         if (isOffline && newer.empty()) {
@@ -118,8 +118,8 @@ private:
 
     static Ks::NotificationInfo noticeOf(Ks::Document* document, const Newer& newer) {
         std::map<Ks::NewerWork::Remedy, std::vector<Ks::IString>> names;
-        for (const auto& [key, name] : newer) {
-            auto& alike = names[key.first];
+        for (const auto& [remedy, version, name] : newer) {
+            auto& alike = names[remedy];
             if (const Ks::IString safe = Ks::Strings::sanitizeName(name); !std::ranges::count(alike, safe))
                 alike.push_back(safe);
         }

@@ -857,6 +857,39 @@ TEST_F(LinkedDesignsTest, NobodyIsAskedToUpdateAComponentInVain) {
     Tests::waitUntil([&] { return NewerWork::forNotice(*opened).empty(); });
 }
 
+TEST_F(LinkedDesignsTest, AllDesignsBetweenAreNamedAlsoIfAChosenVersionShowsTheSame) {
+    design("Cover");
+    std::vector<Document*> derived;
+    for (const HString name : {"Lid", "Box"}) {
+        derived.push_back(newDesign(ToIString(name)));
+        run("Document.Derive Cover");
+        save(derived.back(), name);
+    }
+    Document* const frame = newDesign(L"Frame");
+    run("Document.Derive Lid");
+    const HString frameId = save(frame, "Frame");
+    addBody(frame, L"Rod", 2);
+    save(frame);
+    Document* const machine = newDesign(L"Machine");
+    insert(frame, machine);
+    insert(derived[1], machine);
+    run("Document.Derive Lid");
+    save(machine, "Machine");
+    auto* const links = machine->linkMgr();
+    const IString shownFrame = ToIString(frameId);
+    ASSERT_TRUE(
+        EarlierVersions::show(*machine, *links->linkTo(shownFrame), Store::versionId(frameId, 1)).isOk());
+    links->updateLinkName(links->linkTo(shownFrame), L"first");
+    const HString machineId = save(machine);
+    closeAll();
+    run("Store.Colleague save Cover");
+    open(machineId);
+    EXPECT_THAT(ToHString(notice(L"outOfDate").value_or(NotificationInfo()).message),
+                HasSubstr("<b>Box, Lid</b>"));
+    const HString update = ToHString(attempt("Commands.Start XRefsBUComputeCmd").message);
+    EXPECT_THAT(update, AllOf(HasSubstr("Box: "), HasSubstr("Lid: ")));
+}
+
 TEST_F(LinkedDesignsTest, AConfigurationIsUpdatedInItsConfiguredDesign) {
     design("Cover");
     Document* const rack = newDesign(L"Rack");
