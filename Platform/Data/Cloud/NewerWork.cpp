@@ -223,8 +223,14 @@ private:
         // Nobody can put another configuration into a read-only design.
         if (!isForAll_ && (open_.isReadOnly() || isFixed_))
             return;
-        const DesignState state = DesignStates::get()->of(Store::lineageOf(urn));
-        if (state.has(DesignState::deletedConfiguration))
+        const HString design = Store::lineageOf(urn);
+        const DesignState state = DesignStates::get()->of(design);
+        // An update may remove the configuration from the geometry.
+        const auto isLeft = [&] {
+            return !link->keepsGeometry() || design == ToHString(link->lineageId()) ||
+                   isUsedBy(link->keptVersions(), design);
+        };
+        if (state.has(DesignState::deletedConfiguration) && isLeft())
             add(isFixed_ ? NewerWork::none : NewerWork::replace, link, urn, state.reason());
     }
 

@@ -1313,6 +1313,27 @@ TEST_F(LinkedDesignsTest, WhatShowsADeletedConfigurationSaysSo) {
     }
 }
 
+TEST_F(LinkedDesignsTest, ADeletedConfigurationThatAnUpdateRemovesIsNotReported) {
+    Document* const rack = newDesign(L"Rack");
+    addBody(rack, L"Block", 1);
+    configure(rack);
+    const HString full = item("Full", Store::configurationFolderId(save(rack, "Rack"))).id;
+    Document* const frame = design("Frame");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + full);
+    save(frame);
+    const Document* const drawing = drawingOf(frame, "Drawing");
+    const auto* const table = ConfigurationTable::of(rack);
+    table->asset()->remove(table->row(L"Full"));
+    save(rack);
+    const auto isReported = [&] {
+        return std::ranges::count(NewerWork::all(*drawing), NewerWork::replace, &NewerWork::remedy) > 0;
+    };
+    EXPECT_TRUE(isReported());
+    frame->activeAsset()->remove(root(frame)->instances().at(0));
+    save(frame);
+    EXPECT_FALSE(isReported());
+}
+
 TEST_F(LinkedDesignsTest, ADrawingOfAConfigurationLacksNothingAfterUndo) {
     Document* const rack = newDesign(L"Rack");
     addBody(rack, L"Block", 1);
