@@ -38,7 +38,10 @@ private:
                 lookUp(*link);
             if (link->keepsGeometry()) {
                 way_.back() = DesignStates::get()->shownName(holder);
-                lookAtGeometry(link, ToHString(holder.lineageId()), &holder == &open_);
+                if (&holder == &open_)
+                    lookAtGeometry(link, {});
+                else
+                    lookAtGeometry(link, toSave(DesignStates::get()->of(holder)));
             } else if (const Document* const component = link->toDocument()) {
                 lookAtComponent(link, holder, *component);
             }
@@ -106,14 +109,19 @@ private:
         way_.pop_back();
     }
 
-    /// `keeper` is the lineage of the design that keeps the geometry. `isOwn` tells whether that is the open
-    /// one.
-    void lookAtGeometry(const Link& link, const HString& keeper, bool isOwn) {
+    /// `between` is the state of the design that has to be saved with newer geometry before the open one can
+    /// show that. Empty if the open one keeps the geometry itself.
+    void lookAtGeometry(const Link& link, const std::optional<DesignState>& between) {
         const HString source = ToHString(link->lineageId());
-        if (!isForAll_ &&
-            ((isOwn ? open_.isReadOnly() : isFixed_) || DesignStates::get()->of(source).isMissing()))
-            return;
         const DesignState state = DesignStates::get()->of(source);
+        const bool isSavable =
+            between ? !between->isMissing() && !between->isReadOnly() : !open_.isReadOnly();
+        // Notices only ask for what the user can do.
+        if (!isForAll_ && (isFixed_ || !isSavable || state.isMissing()))
+            return;
+        const bool isFixedHere =
+            state.isMissing() || (between && between->has(DesignState::deletedConfiguration));
+        const bool wasFixed = std::exchange(isFixed_, isFixed_ || isFixedHere);
         const IString holder = way_.back();
         way_.push_back(DesignStates::get()->shownName(*link));
         auto overtaken = DesignStates::get()->overtakenVersions(*link, isForAll_);
@@ -132,27 +140,22 @@ private:
             overtaken = {source};
         // While a component of the source is missing, the other ones can't be updated either.
         const HString missing =
-            isForAll_ && isOwn && !overtaken.empty() ? CloudService::missingComponent(source) : HString();
+            isForAll_ && !between && !overtaken.empty() ? CloudService::missingComponent(source) : HString();
         const IString whyNot =
             missing.empty() ? IString()
                             : nameOfPart(*link, missing) + L": " + DesignStates::get()->of(missing).reason();
-        const DesignState between = isOwn || overtaken.empty() ? DesignState() : toSave(keeper);
-        const bool isInVain = isFixed_ || between.has(DesignState::deletedConfiguration);
         bool canBeUpdated = false;
         for (const HString& version : overtaken) {
             const DesignState lacking =
                 state.isMissing() ? state : DesignStates::get()->of(Store::lineageOf(version));
             const auto remedy = lacking.isMissing() ? NewerWork::none
-                                : isOwn             ? NewerWork::update
-                                : isInVain          ? NewerWork::none
+                                : !between          ? NewerWork::update
+                                : isFixed_          ? NewerWork::none
                                                     : NewerWork::updateBetween;
             canBeUpdated |= !lacking.isMissing();
-            // The notice would ask the user to save a design that he can only read.
-            if (!isForAll_ && between.has(DesignState::onlyReadable))
-                continue;
             add(remedy, link, version, lacking.isMissing() ? lacking.reason() : whyNot);
-            if (!isOwn)
-                found_.back().name = between.name.empty() ? holder : between.name;
+            if (between)
+                found_.back().name = between->name.empty() ? holder : between->name;
         }
         lookAtSource(link, source);
         const bool answersAtOnce = LocalService::get()->answersAtOnce("collaboration");
@@ -163,16 +166,16 @@ private:
             if (!canBeUpdated && (isForAll_ || answersAtOnce))
                 lookInside(version, source);
         }
+        isFixed_ = wasFixed;
         way_.pop_back();
     }
 
-    /// Returns the state of the design that has to be saved with newer geometry for this one. A configuration
-    /// changes with its configured design, until it is deleted.
-    static DesignState toSave(const HString& lineage) {
-        const DesignState state = DesignStates::get()->of(lineage);
-        return state.configuredDesignUrn.empty() || state.has(DesignState::deletedConfiguration)
-                   ? state
-                   : DesignStates::get()->of(state.configuredDesignUrn);
+    /// Returns the state of the design that has to be saved to change this one. A configuration changes with
+    /// its configured design, until it is deleted.
+    static DesignState toSave(const DesignState& shown) {
+        return shown.configuredDesignUrn.empty() || shown.has(DesignState::deletedConfiguration)
+                   ? shown
+                   : DesignStates::get()->of(shown.configuredDesignUrn);
     }
 
     /// The user may never have seen the name of a part that is closed to him. Then this returns the name that
@@ -196,11 +199,12 @@ private:
             !seenVersions_.emplace(version, isFixed_).second)
             return;
         const HString lineage = Store::lineageOf(version);
+        const DesignState state = DesignStates::get()->ask(lineage);
         if (lineage != source)
-            way_.push_back(DesignStates::get()->ask(lineage).name);
+            way_.push_back(state.name);
         for (const Link& link : LinkMgr::readLinksFromDisk(ToIString(service->content(version)))) {
             if (link->linkType() == LinkInfo::derived)
-                lookAtGeometry(link, lineage, false);
+                lookAtGeometry(link, toSave(state));
         }
         if (lineage != source)
             way_.pop_back();
@@ -247,8 +251,9 @@ private:
 
     const Document& open_;
     const bool isForAll_;
-    /// Whether the open design is an earlier version, or a component that leads to the present one is shown
-    /// in an older version. Then the open design wouldn't show what is updated or replaced inside it.
+    /// Whether the open design wouldn't show what is updated or replaced here, since it is an earlier
+    /// version, or a design that leads here is missing, a deleted configuration, or shown in an older
+    /// version.
     bool isFixed_;
     std::set<HString> lost_;
     std::vector<IString> way_;

@@ -18,8 +18,8 @@ struct NewerWork {
         recover,
         /// The design is a configuration that was deleted from its table, so it will never change.
         replace,
-        /// The user has chosen the older version, the whole design is an earlier version, or the source is
-        /// missing, as the reason says.
+        /// The user has chosen the older version, or the design that shows it is an earlier version or a
+        /// deleted configuration. Or the source is missing, as the reason says.
         none
     };
     Remedy remedy = update;
@@ -34,8 +34,9 @@ struct NewerWork {
     /// The names of the designs that lead to it, from the open one.
     std::vector<IString> way;
 
-    /// Returns only what has the remedies `update`, `updateBetween` and `replace`, so quickly that it can be
-    /// called after each change. While the service is slow, doesn't look into designs that aren't open.
+    /// Returns only what has the remedies `update`, `updateBetween` and `replace` and doesn't need a save
+    /// that is refused to the user, so quickly that it can be called after each change. While the service is
+    /// slow, doesn't look into designs that aren't open.
     static std::vector<NewerWork> forNotice(const Document& open);
     /// Returns everything, at all levels.
     static std::vector<NewerWork> all(const Document& open);

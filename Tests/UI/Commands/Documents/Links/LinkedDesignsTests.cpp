@@ -852,9 +852,45 @@ TEST_F(LinkedDesignsTest, NobodyIsAskedToUpdateAComponentInVain) {
     run("Commands.Start XRefsBUComputeCmd");
     closeAll();
     const Document* const opened = open(machine);
-    EXPECT_FALSE(NewerWork::forNotice(*opened).empty());
-    run("Store.Colleague role Lid reader");
-    Tests::waitUntil([&] { return NewerWork::forNotice(*opened).empty(); });
+    const auto isAsked = [&] { return !NewerWork::forNotice(*opened).empty(); };
+    const std::pair<const char*, const char*> changes[] = {
+        {"lock Lid", "unlock Lid"}, {"role Lid reader", "role Lid editor"}, {"trash Lid", nullptr}};
+    for (const auto& [change, end] : changes) {
+        SCOPED_TRACE(change);
+        EXPECT_TRUE(isAsked());
+        run(HString("Store.Colleague ") + change);
+        Tests::waitUntil([&] { return !isAsked(); });
+        if (end) {
+            run(HString("Store.Colleague ") + end);
+            Tests::waitUntil(isAsked);
+        }
+    }
+}
+
+TEST_F(LinkedDesignsTest, NobodyIsAskedToUpdateWhatADeletedConfigurationOrAMissingSourceShows) {
+    design("Cover");
+    Document* const lid = newDesign(L"Lid");
+    run("Document.Derive Cover");
+    save(lid, "Lid");
+    Document* const drawing = drawingOf(design("Press", {lid}), "Drawing");
+    Document* const rack = newDesign(L"Rack");
+    addBody(rack, L"Block", 1);
+    run("Document.Derive Lid");
+    configure(rack);
+    const HString full = item("Full", Store::configurationFolderId(save(rack, "Rack"))).id;
+    Document* const frame = newDesign(L"Frame");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + full);
+    save(frame, "Frame");
+    run("Store.Colleague save Cover");
+    const auto isAsked = [](const Document* open) {
+        return std::ranges::count(NewerWork::all(*open), NewerWork::updateBetween, &NewerWork::remedy) > 0;
+    };
+    EXPECT_TRUE(isAsked(drawing) && isAsked(frame));
+    const auto* const table = ConfigurationTable::of(rack);
+    table->asset()->remove(table->row(L"Full"));
+    save(rack);
+    run("Store.Colleague trash Press");
+    EXPECT_FALSE(isAsked(drawing) || isAsked(frame)) << "they would still show the same";
 }
 
 TEST_F(LinkedDesignsTest, AllDesignsBetweenAreNamedAlsoIfAChosenVersionShowsTheSame) {
