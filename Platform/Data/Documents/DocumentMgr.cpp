@@ -18,7 +18,11 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 
+#include <QtCore/QString>
+
 #include <boost/uuid/random_generator.hpp>
+
+namespace fs = std::filesystem;
 
 namespace Ks {
 
@@ -53,16 +57,58 @@ static IString realPath(const IString& path) {
     return ToIString(FileUtil::realPath(toPath(path)));
 }
 
+/// The beginning of the keys of all files whose paths differ only in upper and lower case. The path itself
+/// follows.
+static IString keyIgnoringCase(const IString& file) {
+    return toQString(file).toCaseFolded().toStdWString() + L'\0';
+}
+
+/// Whether the folder lists the file by this very name. Also true if the folder can't be read.
+static bool isListed(const fs::path& file) {
+    std::error_code error;
+    for (fs::directory_iterator entry(file.parent_path(), error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (entry->path().filename() == file.filename())
+            return true;
+    }
+    return bool(error);
+}
+
+/// Whether two paths that differ only in upper and lower case lead to the same file. A disk that ignores case
+/// lists only one of the names. The numbers of the files don't tell, since hard links share one, and some
+/// network disks give each name its own.
+static bool isSameFile(fs::path a, fs::path b) {
+    std::error_code ignored;
+    if (!fs::exists(a, ignored) || !fs::exists(b, ignored))
+        return false;
+    for (; a != b; a = a.parent_path(), b = b.parent_path()) {
+        if (a.filename() != b.filename() && isListed(a) && isListed(b))
+            return false;
+    }
+    return true;
+}
+
 void DocumentMgr::noteFile(Document* document) {
-    const auto file = byFile_.emplace(realPath(document->path()), document);
+    const IString path = realPath(document->path());
+    const auto file = byFile_.emplace(keyIgnoringCase(path) + path, document);
     if (const auto [known, isNew] = files_.try_emplace(document, file); !isNew)
         byFile_.erase(std::exchange(known->second, file));
 }
 
 Document* DocumentMgr::document(const IString& path) const {
     const IString file = realPath(path);
-    const auto found = byFile_.lower_bound(file);
-    return !file.empty() && found != byFile_.end() && found->first == file ? found->second : nullptr;
+    if (file.empty())
+        return nullptr;
+    const IString key = keyIgnoringCase(file);
+    if (const auto found = byFile_.lower_bound(key + file);
+        found != byFile_.end() && found->first == key + file)
+        return found->second;
+    for (auto other = byFile_.lower_bound(key); other != byFile_.end() && other->first.starts_with(key);
+         ++other) {
+        if (isSameFile(toPath(other->first.substr(key.size())), toPath(file)))
+            return other->second;
+    }
+    return nullptr;
 }
 
 int DocumentMgr::documents(const boost::uuids::uuid& identifier) const {

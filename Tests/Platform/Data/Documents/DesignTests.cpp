@@ -286,6 +286,25 @@ TEST(Documents, AreFoundByTheirFileWhateverPathLeadsThere) {
     EXPECT_TRUE(toPath(again->path()).is_absolute());
 }
 
+TEST(Documents, AreDifferentFilesIfTheDiskTellsTheirNamesApart) {
+    // Hard links have the same content and number, but saving one leaves the other as it is.
+    const auto folder = Tests::newFolder();
+    Design lamp;
+    Status status;
+    ASSERT_TRUE(lamp.document->saveAs(ToIString(folder / "Lamp.v3d"), status));
+    auto* const documents = DocumentMgr::get();
+    const IString other = ToIString(folder / "lamp.v3d");
+    EXPECT_FALSE(documents->document(other));
+    std::filesystem::create_hard_link(folder / "Lamp.v3d", folder / "lamp.v3d");
+    EXPECT_FALSE(documents->document(other));
+    const StrongRef<Document> linked = documents->open(other, false, true, status);
+    ASSERT_TRUE(linked);
+    EXPECT_NE(linked, lamp.document);
+    EXPECT_EQ(documents->document(other), linked.get());
+    EXPECT_EQ(documents->document(lamp.document->path()), lamp.document.get());
+    linked->close();
+}
+
 TEST(Documents, ArentAwaitedFromAPipe) {
     const auto pipe = Tests::newFolder() / "x.v3d";
     ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
