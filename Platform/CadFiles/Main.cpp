@@ -104,7 +104,7 @@ OwnNames namesOfSolids(const XSControl_Reader& reader) {
 }
 
 /// Finds the solids of a document, with their names and colours. The surfaces of a part that belong to no
-/// solid form another one.
+/// solid form another one for each colour.
 class SolidFinder {
 public:
     SolidFinder(const Handle(TDocStd_Document) & document, OwnNames names) : names_(std::move(names)) {
@@ -145,24 +145,21 @@ private:
             solids_.push_back({found.Current().Moved(part.Location), own == names_.end() ? name : own->second,
                                colorHere(found.Current())});
         }
+        // Some files list each surface of a body by itself, as if it was a part.
+        std::vector<Solid> ofPart;
+        std::vector<Solid>& bodies = shape.ShapeType() == TopAbs_FACE ? loose_ : ofPart;
         const BRep_Builder builder;
-        TopoDS_Compound surfaces;
-        builder.MakeCompound(surfaces);
-        for (TopExp_Explorer found(shape, TopAbs_FACE, TopAbs_SOLID); found.More(); found.Next())
-            builder.Add(surfaces, found.Current().Moved(part.Location));
-        if (surfaces.NbChildren() == 0)
-            return;
-        const Solid solid{surfaces, name, colorHere(surfaces.Moved(part.Location.Inverted()))};
-        if (shape.ShapeType() != TopAbs_FACE) {
-            solids_.push_back(solid);
-            return;
+        for (TopExp_Explorer found(shape, TopAbs_FACE, TopAbs_SOLID); found.More(); found.Next()) {
+            const auto colorOfFace = colorHere(found.Current());
+            auto alike = std::ranges::find(bodies, colorOfFace, &Solid::color);
+            if (alike == bodies.end()) {
+                TopoDS_Compound surfaces;
+                builder.MakeCompound(surfaces);
+                alike = bodies.insert(alike, {surfaces, name, colorOfFace});
+            }
+            builder.Add(alike->shape, found.Current().Moved(part.Location));
         }
-        // Some files list each surface of a body by itself. Those of one colour are kept together.
-        const auto alike = std::ranges::find(loose_, solid.color, &Solid::color);
-        if (alike == loose_.end())
-            loose_.push_back(solid);
-        else
-            builder.Add(alike->shape, surfaces);
+        std::ranges::move(ofPart, std::back_inserter(solids_));
     }
 
     /// The colour of a solid: its own, or that of most of its faces, or that of its part.

@@ -349,11 +349,12 @@ GLOBAL_UNIT_ASSIGNED_CONTEXT((#8,#9,#10))REPRESENTATION_CONTEXT('',''));#13=CART
 #41=DIRECTION('',(-1.,1.,0.));#42=AXIS2_PLACEMENT_3D('',#14,#40,#41);#43=PLANE('',#42);
 #44=FACE_SURFACE('',(#39),#43,.T.);#45=CLOSED_SHELL('',(#23,#30,#37,#44));#46=FACETED_BREP('Gr\X2\00FC\X0\n',#45);
 #47=SHAPE_REPRESENTATION('',(#46,#51),#12);#48=SHAPE_DEFINITION_REPRESENTATION(#7,#47);
-#49=FACE_SURFACE('',(#25),#29,.T.);#50=OPEN_SHELL('',(#49));#51=SHELL_BASED_SURFACE_MODEL('',(#50));
+#49=FACE_SURFACE('',(#25),#29,.T.);#50=OPEN_SHELL('',(#49,#52));#51=SHELL_BASED_SURFACE_MODEL('',(#50));
+#52=FACE_SURFACE('',(#18),#22,.T.);#69=STYLED_ITEM('',(#66),#52);
 #60=COLOUR_RGB('',1.,0.2,0.4);#61=FILL_AREA_STYLE_COLOUR('',#60);#62=FILL_AREA_STYLE('',(#61));
 #63=SURFACE_STYLE_FILL_AREA(#62);#64=SURFACE_SIDE_STYLE('',(#63));#65=SURFACE_STYLE_USAGE(.BOTH.,#64);
 #66=PRESENTATION_STYLE_ASSIGNMENT((#65));#67=STYLED_ITEM('',(#66),#46);
-#68=MECHANICAL_DESIGN_GEOMETRIC_PRESENTATION_REPRESENTATION('',(#67),#12);ENDSEC;
+#68=MECHANICAL_DESIGN_GEOMETRIC_PRESENTATION_REPRESENTATION('',(#67,#69),#12);ENDSEC;
 END-ISO-10303-21;)";
     const auto folder = Tests::newFolder();
     if (!TranslatorFileRecognizer().translator(L"part.stp"))
@@ -362,15 +363,17 @@ END-ISO-10303-21;)";
     Status status;
     const Document* const design = import(folder / "Wedge.STEP", status);
     ASSERT_TRUE(design) << ToHString(status.toString());
-    ASSERT_EQ(bodiesOf(design).size(), 2u);
+    ASSERT_EQ(bodiesOf(design).size(), 3u);
     EXPECT_EQ(bodiesOf(design)[0]->mesh()->faces.size(), 4u);
-    EXPECT_EQ(bodiesOf(design)[1]->mesh()->faces.size(), 1u)
-        << "the surface that belongs to no solid must become a body too";
+    for (const std::size_t surface : {1, 2})
+        EXPECT_EQ(bodiesOf(design)[surface]->mesh()->faces.size(), 1u)
+            << "the surfaces that belong to no solid must become a body for each colour";
     EXPECT_LT(bodiesOf(design)[0]->bounds().maxPt().distanceTo({2, 2, 2}), 1e-5)
         << "the size must be 20 millimetres";
     EXPECT_EQ(bodiesOf(design)[0]->name(), L"Gr\u00FCn");
     EXPECT_EQ(bodiesOf(design)[1]->name(), L"Wedge") << "it has only the name of its part";
-    EXPECT_EQ(visibleBodies(design->activeAsset())[0].color.value_or(Color()).toHex(), "#ff3366");
+    for (const std::size_t colored : {0, 2})
+        EXPECT_EQ(visibleBodies(design->activeAsset())[colored].color.value_or(Color()).toHex(), "#ff3366");
     for (const char* name : {"bad.step", "bad.igs"}) {
         FileUtil::writeFile(folder / name, "nonsense");
         Status refused;
