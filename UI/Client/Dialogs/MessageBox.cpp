@@ -264,13 +264,14 @@ int MessageBox::scripted() const {
     const auto isMeant = [&](const Button& button) {
         return Ks::Strings::equalIgnoringCase(button.text, answer);
     };
-    // An upload can ask between two lines. The answer may be for what the next line asks.
-    if (isAnswered && !Ks::TextCommandMgr::get()->runningTextCmds() &&
+    const bool needsNoAnswer = buttons_.size() == 1 && buttons_[0].standard == ok;
+    // The answer may be for what is asked next. An upload can also ask between two lines.
+    if (isAnswered && (needsNoAnswer || !Ks::TextCommandMgr::get()->runningTextCmds()) &&
         std::ranges::none_of(buttons_, isMeant)) {
         ScriptedAnswers::get()->giveBack(answer);
         isAnswered = false;
     }
-    if (!isAnswered && buttons_.size() == 1 && buttons_[0].standard == ok) {
+    if (!isAnswered && needsNoAnswer) {
         if (icon_ == errorIcon)
             Ks::TextCommandMgr::get()->fail(plainText(text_));
         else

@@ -1,4 +1,5 @@
 #include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 
 #include <QtGui/QKeyEvent>
@@ -111,6 +112,20 @@ TEST(MessageBox, SaysThatAPersonAnswersInAWindow) {
     Ku::ScriptedAnswers::get()->automated(true);
     Ks::IString answer;
     EXPECT_FALSE(Ku::ScriptedAnswers::get()->take(answer));
+}
+
+TEST(MessageBox, LeavesTheAnswerToTheNextQuestionIfItNeedsNone) {
+    static const Ks::TextCommandFunction replace{
+        "Test", "Replace", "Asks for a file in place of a missing one.", "Test.Replace",
+        [](const Ks::TextCommandParameters&) {
+            MessageBox::information(L"The part is missing");
+            Ks::IString file;
+            Ku::FileDialog::getFilenameForOpen(L"Designs (*.v3d)", file);
+            return Ks::TextCommandResult(0, file);
+        }};
+    Ku::ScriptedAnswers::get()->add(L"/spare.v3d");
+    const auto result = Ks::TextCommandMgr::get()->executeCommand(L"Test.Replace");
+    EXPECT_EQ(Ks::ToHString(result.message), "/spare.v3d");
 }
 
 TEST(MessageBox, KeepsItsButtonsInSightBelowALongText) {
