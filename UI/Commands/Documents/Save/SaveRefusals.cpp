@@ -224,10 +224,16 @@ Ks::IString whyFileIsNotSaved(const Ks::Document* document) {
     const Ks::UnsavedWork work(const_cast<Ks::Document*>(document));
     const bool isOnlyOwn =
         std::ranges::all_of(work.changed, [&](const Ks::Document* each) { return each == document; });
-    if (document->isDirty() && isOnlyOwn)
+    if (document->isDirty() && isOnlyOwn && document->isReadOnly())
         return localizedString("LocalFileNotSaved",
                                "<b>%1%</b> is a file on this computer. To keep your changes, use Save As, or "
                                "put the design into a project with Save Here in the data panel.",
+                               shownName(document));
+    if (document->isDirty() && isOnlyOwn)
+        return localizedString("LocalFileSavedWhenClosed",
+                               "<b>%1%</b> is a file on this computer. Your changes are saved when you close "
+                               "it and choose Save. To put the design into a project, use Save Here in the "
+                               "data panel.",
                                shownName(document));
     if (!work.isEmpty())
         return localizedString("LocalFileComponentsNotSaved",

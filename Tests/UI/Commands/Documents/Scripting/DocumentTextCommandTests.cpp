@@ -8,7 +8,9 @@
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Shapes.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/OpenWindow.h"
+#include "UI/Client/Windows/Shortcuts.h"
 
 namespace {
 
@@ -224,6 +226,25 @@ TEST_F(DocumentScripts, ReadAFileAgainThatAnotherProgramHasReplaced) {
     Ku::ScriptedAnswers::get()->add(L"Open Again");
     run(L"Document.Open " + quoted("mine.v3d"));
     EXPECT_EQ(numberOf(), "friend");
+}
+
+TEST_F(DocumentScripts, LeaveAFileWhoseUserReadsHowItsChangesAreKept) {
+    run(L"Document.Create VeltraAssetType");
+    run(L"Document.Save " + quoted("lamp"));
+    run(L"Document.PartNumber changed");
+    using std::filesystem::perms;
+    for (const auto& [access, advice] :
+         {std::pair(perms::owner_read | perms::owner_write, "when you close it and choose Save"),
+          std::pair(perms::owner_read, "use Save As")}) {
+        std::filesystem::permissions(folder / "lamp.v3d", access);
+        Ku::ShortcutEvent save("Ctrl+S");
+        Ku::ShortcutEventSource::get()->fireUnavailable(save);
+        Ks::Application::get()->runPending();
+        const auto notices = Ks::NotificationStore::get()->getNotifications();
+        const auto told = std::ranges::find(notices, L"docutils_unsavable", &Ks::NotificationInfo::id);
+        ASSERT_NE(told, notices.end());
+        EXPECT_THAT(Ks::ToHString(told->message), testing::HasSubstr(advice));
+    }
 }
 
 TEST_F(DocumentScripts, SaveAPartWithoutTheAssemblyWhoseFileAnotherProgramHasReplaced) {
