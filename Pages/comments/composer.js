@@ -10,7 +10,7 @@ import { app, discard, draftFor, listen, run, send, write } from "./session.js";
 
 /**
  * Creates the form for writing a draft. `message(draft)` returns the name and the arguments of the message that posts
- * it. `extras` and `tools` return the elements above the buttons and beside them. `close` is called after the draft was
+ * it. `extras` and `tools` return the elements below the buttons and beside them. `close` is called after the draft was
  * posted or cancelled. `draft.changed()` updates the form, and `draft.focus()` lets the user go on writing.
  */
 function editor(draft, { placeholder, message, extras = () => [], tools = () => [], close = () => {} }) {
@@ -55,7 +55,8 @@ function editor(draft, { placeholder, message, extras = () => [], tools = () => 
         enable();
     };
     draft.changed();
-    return make("form", { className: "editor", onsubmit: post }, field, more, state, make("div", { className: "bar" }, toolbar, leave, main));
+    // What comes and goes stands below the buttons, so that the user clicks what he has aimed at.
+    return make("form", { className: "editor", onsubmit: post }, field, make("div", { className: "bar" }, toolbar, leave, main), state, more);
 }
 
 export const replyEditor = (parentId, close) =>

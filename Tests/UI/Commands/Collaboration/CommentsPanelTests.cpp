@@ -100,10 +100,12 @@ TEST_F(CommentsPanel, APointOnAnUnsavedDesignLeadsThroughTheSaveAndBackToItsView
     page->see(".state", "No comments yet");
     addBody(bracket, L"Rib", 2);
     lookDownOn(3, 1);
+    page->expect("(top.before = find('.writing .main').getBoundingClientRect().top) > 0");
     page->click("[name=point]");
     page->see(".link", "Click a point");
     clickCentre();
     page->see(".link", "attached to a point");
+    page->expect("find('.writing .main').getBoundingClientRect().top === top.before");
     ASSERT_TRUE(bracket->transactionMgr()->undo());
     page->see(".link", "Click a point");
     bracket->transactionMgr()->redo();
