@@ -69,6 +69,9 @@ private:
 };
 auto& replays = *new Replays;
 
+/// For `GivenUp`, by the documents' ids in this session.
+auto& givenUp = *new std::set<std::uint32_t>;
+
 }  // namespace
 
 bool areIn(const Document& document) {
@@ -76,7 +79,8 @@ bool areIn(const Document& document) {
 }
 
 bool areLeftOut(const Document& document) {
-    return !replays.isDecided && replays.before(document) == document.changeCount();
+    return givenUp.contains(document.sessionWideID()) ||
+           (!replays.isDecided && replays.before(document) == document.changeCount());
 }
 
 bool isEarlier(const Transaction& step) {
@@ -91,6 +95,17 @@ Decision::Decision() : outer_(std::exchange(replays.isDecided, true)) {}
 
 Decision::~Decision() {
     replays.isDecided = outer_;
+}
+
+GivenUp::GivenUp() : outer_(givenUp) {}
+
+GivenUp::~GivenUp() {
+    givenUp = outer_;
+}
+
+void GivenUp::add(const std::vector<Document*>& lost) {
+    for (const Document* const each : lost)
+        givenUp.insert(each->sessionWideID());
 }
 
 }  // namespace Ks::ChangesOfUser

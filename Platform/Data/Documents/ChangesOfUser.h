@@ -1,5 +1,9 @@
 #pragma once
 
+#include <cstdint>
+#include <set>
+#include <vector>
+
 namespace Ks {
 
 class Document;
@@ -12,7 +16,8 @@ namespace ChangesOfUser {
 
 /// Whether the document has such changes now.
 bool areIn(const Document& document);
-/// Whether the save of an assembly has to leave this component as it is, since it has no other changes.
+/// Whether the save of an assembly has to leave this component as it is, since it has no other changes, or
+/// since the user has `GivenUp` its changes.
 bool areLeftOut(const Document& document);
 /// Whether the step was made before the present replay, in any design. The replay neither undoes nor redoes
 /// it.
@@ -31,6 +36,22 @@ public:
 
 private:
     const bool outer_;
+};
+
+/// The changes that the user has given up while he is still asked about other designs that close together
+/// with theirs. He may cancel, so the designs keep these changes, but as long as this object exists, the save
+/// of an assembly leaves them out.
+class GivenUp {
+public:
+    GivenUp();
+    ~GivenUp();
+    GivenUp(const GivenUp&) = delete;
+    GivenUp& operator=(const GivenUp&) = delete;
+
+    void add(const std::vector<Document*>& lost);
+
+private:
+    const std::set<std::uint32_t> outer_;
 };
 
 }  // namespace ChangesOfUser

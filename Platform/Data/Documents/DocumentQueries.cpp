@@ -94,16 +94,30 @@ static std::vector<Document*> componentsToSave(Document* document) {
     return components;
 }
 
-/// Whether a replay leaves the component's changes to the user. Without its file, a new component can't be
-/// left out.
-static bool isLeftToUser(const Document& component) {
-    return component.isOnDisk() && ChangesOfUser::areLeftOut(component);
+/// Whether the save of an assembly leaves out the component's changes. A new component, or one whose file has
+/// gone, is only left out together with all designs that show it. `saved` are the assembly and its
+/// components.
+static bool isLeftOut(const Document& component, const std::vector<Document*>& saved) {
+    if (!ChangesOfUser::areLeftOut(component))
+        return false;
+    const auto showsIt = [&component](const Document* holder) {
+        return std::ranges::any_of(holder->linkMgr()->allLinkInfos(),
+                                   [&](const auto& link) { return link.second->toDocument() == &component; });
+    };
+    std::error_code ignored;
+    return std::filesystem::exists(toPath(component.path()), ignored) ||
+           std::ranges::none_of(saved, [&](const Document* holder) {
+               return showsIt(holder) && (holder == saved.back() || !isLeftOut(*holder, saved));
+           });
 }
 
 std::vector<Document*> getSavableDocuments(Document* document, UnsavableDocuments& unsavable, bool asLatest) {
     std::vector<Document*> savable;
-    for (Document* child : componentsToSave(document)) {
-        if ((!child->isDirty() && !isSavedAlong(child, savable)) || isLeftToUser(*child))
+    const std::vector<Document*> components = componentsToSave(document);
+    std::vector<Document*> all = components;
+    all.push_back(document);
+    for (Document* child : components) {
+        if ((!child->isDirty() && !isSavedAlong(child, savable)) || isLeftOut(*child, all))
             continue;
         UnsavableReason reason = isDocumentSavable(child);
         if (reason == UnsavableReason::readOnly && !child->isReadOnly(ROType::markedReadOnly))

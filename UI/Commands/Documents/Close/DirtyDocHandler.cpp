@@ -1,3 +1,4 @@
+#include "Platform/Data/Documents/ChangesOfUser.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -34,6 +35,7 @@ protected:
         // While the user is asked about one document, other documents may be closed or changed. So the next
         // one is looked for only after each question.
         std::set<const Document*> givenUp;
+        ChangesOfUser::GivenUp changes;
         const auto needsQuestion = [&](const StrongRef<Document>& document) {
             return open->isValid(document.get()) && !document->openedForReference() &&
                    !givenUp.contains(document.get()) && !Utility::lostWith(document.get(), documents).empty();
@@ -46,8 +48,13 @@ protected:
                 Ku::Commands::Utils::DocumentUtils::settleUnsavedWork(next->get(), name, documents);
             if (answer == keepOpen || answer == saveFailed)
                 return keepOpen;
-            if (answer == dontSave)
-                givenUp.insert(next->get());
+            if (answer != dontSave)
+                continue;
+            givenUp.insert(next->get());
+            // He isn't asked about a design that has only changed because a component was saved.
+            const auto lost = Utility::lostWith(next->get(), documents);
+            if (Ku::Commands::Utils::areOwnChanges(lost))
+                changes.add(lost);
         }
     }
 };

@@ -13,6 +13,7 @@
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
+#include "UI/Commands/Documents/Close/DocumentUtilities.h"
 #include "UI/Commands/Window/Tabs/DocumentTabEventHandler.h"
 
 #include <QtGui/QKeyEvent>
@@ -107,7 +108,7 @@ protected:
     bool isStored(const HString& lineage) const {
         waitForUploads();
         StoredDesign stored;
-        return stored.load(lineage).isOk() && root(&stored.document())->bodies().size() == 2;
+        return stored.load(lineage).isOk() && root(&stored.document())->bodies().size() > 1;
     }
     bool isOpenAndUnsaved(const HString& lineage) const {
         const auto open = documents->documentsByLineage(ToIString(lineage));
@@ -226,6 +227,131 @@ TEST_F(UnsavedWorkTest, InAComponentIsAskedAboutOnceWhenTheTabClosesInWhichItWas
             }
         }
     }
+}
+
+TEST_F(UnsavedWorkTest, GivenUpInOneDesignIsNotSavedWithTheNextOne) {
+    struct Tabs {
+        Document *arm, *machine, *hall;
+    };
+    struct Case {
+        const char* changed;
+        std::function<void(Tabs&)> change;
+        bool exits = false;  // or else closes all designs
+    };
+    const Case cases[] = {
+        {"in its own tab", [](Tabs& tabs) { addBody(tabs.arm, L"Rod", 2); }},
+        {"in its own tab, which is the last one",
+         [](Tabs& tabs) {
+             const HString lineage = ToHString(tabs.arm->lineageId());
+             tabs.arm->close();
+             tabs.arm = open(lineage);
+             addBody(tabs.arm, L"Rod", 2);
+         },
+         true},
+        {"in place in the assembly", [](Tabs& tabs) { changeInside(tabs.machine, true); }},
+        {"in place in another assembly", [](Tabs& tabs) { changeInside(tabs.hall, true); }, true},
+        {"in its own tab and in place",
+         [](Tabs& tabs) {
+             addBody(tabs.arm, L"Rod", 2);
+             changeInside(tabs.machine, true);
+         },
+         true},
+        {"in place, without a tab of its own",
+         [](Tabs& tabs) {
+             tabs.arm->close();
+             changeInside(tabs.machine, true);
+             addBody(tabs.hall, L"Roof", 2);
+         }},
+    };
+    using Answers = std::vector<IString>;
+    Questions questions;
+    for (const auto& [changed, change, exits] : cases) {
+        for (const Answers& answers :
+             {Answers{L"Don't Save", L"Save"}, {L"Save", L"Don't Save"}, {L"Don't Save", L"Cancel"}}) {
+            SCOPED_TRACE(HString("changed ") + changed + ", " + ToHString(answers[0] + L", " + answers[1]));
+            Tabs tabs{.arm = part()};
+            tabs.machine = assembly("Machine", tabs.arm);
+            tabs.hall = assembly("Hall", tabs.arm);
+            const HString arm = ToHString(tabs.arm->lineageId()),
+                          machine = ToHString(tabs.machine->lineageId());
+            change(tabs);
+            addBody(tabs.machine, L"Roof", 2);
+            std::map<HString, HString> names;  // by the lineages of the changed designs
+            for (const Document* each : documents->dirtyDocuments())
+                names[ToHString(each->lineageId())] = "<b>" + ToHString(each->displayName()) + "</b>";
+            questions.all.clear();
+            for (const IString& answer : answers)
+                Ku::ScriptedAnswers::get()->add(answer);
+            click({L"save", L"goOnButton", L"goOnButton"});
+            if (exits)
+                Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication();
+            else
+                attempt("KuCommands.CloseAllDocumentsCmd");
+            Ku::ScriptedAnswers::get()->clear();
+            Ku::DialogScript::get()->clear();
+            if (answers[1] == L"Cancel") {
+                for (const auto& [lineage, name] : names)
+                    EXPECT_TRUE(isOpenAndUnsaved(lineage) && !isStored(lineage)) << name;
+                save(documents->documentsByLineage(ToIString(machine)).at(0));
+                EXPECT_TRUE(isStored(arm)) << "the design is still open with this change";
+            } else {
+                EXPECT_EQ(documents->documents(), 0);
+                // The second question isn't asked if the first save has stored the component too.
+                questions.all.resize(2);
+                const HString& givenUp = questions.all[answers[0] == L"Save"];
+                for (const auto& [lineage, name] : names)
+                    EXPECT_EQ(isStored(lineage), givenUp.find(name) == HString::npos) << name;
+                const auto* const shown = root(open(machine))->instances().at(0)->targetComponent();
+                EXPECT_EQ(shown->bodies().size() > 1, isStored(arm));
+            }
+            closeAll();
+        }
+    }
+}
+
+TEST_F(UnsavedWorkTest, GivenUpInAComponentWithoutAFileIsOnlySavedIfTheAssemblyNeedsIt) {
+    const auto closeAndSaveOnlyAssembly = [] {
+        run("Test.Answer \"Don't Save\"");
+        run("Test.Answer Save");
+        run("KuCommands.CloseAllDocumentsCmd");
+    };
+    Document* const arm = part();
+    Document* const machine = assembly("Machine", arm);
+    activate(arm);
+    run("Document.NewComponentInPlace Nut");
+    addBody(machine, L"Roof", 2);
+    click({L"save"});
+    closeAndSaveOnlyAssembly();
+    waitForUploads();
+    EXPECT_EQ(std::ranges::count(names(home), "Nut"), 0) << "only the arm has shown it";
+
+    const auto folder = Tests::newFolder(), leg = folder / "Leg.v3d", table = folder / "Table.v3d";
+    newDesign(L"Table");
+    run("Document.NewComponentInPlace Leg");
+    run("Document.Save \"" + table.string() + '"');
+    closeAll();
+    for (const auto& file : {leg, table}) {
+        run("Document.Open \"" + file.string() + '"');
+        addBody(shown(), L"Rod", 2);
+    }
+    std::filesystem::remove(leg);
+    closeAndSaveOnlyAssembly();
+    EXPECT_TRUE(std::filesystem::exists(leg)) << "the table would have lost the whole component";
+}
+
+TEST_F(UnsavedWorkTest, GivenUpBeforeAnExitStaysSoWhenAnotherDesignChangesMeanwhile) {
+    Document* const arm = part();
+    Document* const machine = assembly("Machine", arm);
+    const HString lineage = ToHString(arm->lineageId()), holder = ToHString(machine->lineageId());
+    addBody(arm, L"Rod", 2);
+    Ku::Commands::GivenUpChanges givenUp;
+    run("Test.Answer \"Don't Save\"");
+    EXPECT_TRUE(givenUp.ask({arm, machine}));
+    addBody(machine, L"Roof", 2);
+    run("Test.Answer Save");
+    click({L"save"});
+    EXPECT_TRUE(givenUp.ask({arm, machine}));
+    EXPECT_TRUE(isStored(holder) && !isStored(lineage));
 }
 
 TEST_F(UnsavedWorkTest, InAComponentCanBeUndoneAndRecoveredInATabThatStays) {
