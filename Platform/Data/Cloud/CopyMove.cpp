@@ -64,6 +64,17 @@ Status gone() {
         text("CopySourceGone", "A file or folder no longer exists, or you can't access it."), "NOT_FOUND");
 }
 
+/// Returns the path at which a file will arrive, such as "Gears > Frame > Bolt.stl".
+HString destinationOf(const CloudService::QueueItem& upload) {
+    QStringList path = toQString(upload.arguments["subfolders"].asHString()).split('/', Qt::SkipEmptyParts) +
+                       QStringList(toQString(upload.fileName()));
+    path.removeAll(".");
+    for (auto folder = service().folder(upload.parentFolderUrn); folder;
+         folder = service().folder(folder->parentId))
+        path.prepend(toQString(folder->name));
+    return path.join(" > ").toStdString();
+}
+
 /// Returns the properties by which the next upload of an assembly from another program recognises its parts.
 HString uploadProperties(const Version& version) {
     const JSONNode all(version.properties), kept("{}");
@@ -152,7 +163,7 @@ public:
             addItem(item.tipVersionId(), own);
         for (const CloudService::QueueItem& arriving : uploads) {
             if (!successors_.contains(arriving.lineageUrn))
-                notArrived_.insert(ToHString(arriving.name));
+                notArrived_.insert(destinationOf(arriving));
         }
         for (const Store::Folder& inner : service().folders(id)) {
             if (service().role(inner.id) == Role::none)
@@ -254,7 +265,7 @@ public:
     /// The names of copied designs with changes that had not arrived in the project, so that the copies lack
     /// them.
     const std::set<HString>& withoutLastSave() const { return withoutLastSave_; }
-    /// The names of files that were not copied, since they were still on their way to the copied folders.
+    /// The paths of files that were not copied, since they were still on their way to the copied folders.
     const std::set<HString>& notArrived() const { return notArrived_; }
     /// The names of components that the copies share with the originals.
     const std::set<HString>& usedOriginals() const { return usedOriginals_; }
@@ -607,10 +618,14 @@ IString withNames(const IString& what, const std::set<HString>& all) {
     return what + L" " + names + (all.size() > mostTold ? L", …" : L"");
 }
 
-/// Tells the user what wasn't copied, if there is anything.
+/// Tells the user what wasn't copied, if there is anything. The message has all names, since he would lose
+/// what it doesn't name if he deleted the originals.
 void tell(const IString& what, const std::set<HString>& all, const IString& title) {
+    IString names;
+    for (const HString& name : all)
+        names += (names.empty() ? L" " : L",\n") + Strings::sanitizeName(ToIString(name));
     if (!all.empty())
-        CloudFileStore::fireErrorMessage(withNames(what, all), false, title);
+        CloudFileStore::fireErrorMessage(what + names, false, title);
 }
 
 /// Tells the user something about these files that is no error.
@@ -651,7 +666,8 @@ Status copy(const JSONRef& items, const HString& folderId, const std::set<HStrin
                   "Copied without the last changes, which have not reached the project yet:"),
              copier.withoutLastSave(), CloudFileStore::defaultErrorTitle());
         tell(text("CopiedWithoutArriving",
-                  "These files were not copied, since they have not reached the project yet:"),
+                  "These files were not copied, since they have not reached the project yet. Copy them when "
+                  "their uploads are done:"),
              copier.notArrived(), text("Copied", "Copied"));
         // For a single design, the user has chosen this in a dialog.
         if (items.size() > 1 || isFolderId(items[0]["id"].asHString()))

@@ -28,6 +28,16 @@ void showError(const Ks::IString& text) {
         support->executeCommand(context);
 }
 
+/// Returns what a notice has room for, and the number of the other lines.
+Ks::IString firstLines(const Ks::IString& text) {
+    constexpr qsizetype most = 10;
+    const QStringList lines = Ks::toQString(text).split('\n');
+    if (lines.size() <= most)
+        return text;
+    return lines.first(most).join('\n').toStdWString() + L" " +
+           localizedString("MoreLines", "and %1% more", lines.size() - most);
+}
+
 }  // namespace
 
 KU_ADDIN_MEMBER(CyclonNotifyMessageCmdDef);
@@ -58,9 +68,9 @@ void CyclonNotifyMessageCmdDef::errorMessage(Ks::CloudFileStoreErrorEvent& event
         localizedString("CyclonErrorMessageInformationText", "Click here to view error message.");
     if (Ks::GeneralOptionGroup::get()->inDevelopmentCode())
         link += L" Look at file " + Ks::AppLogMgr::get()->getAppLogFile() + L" for more details";
-    Ks::OldNotificationCenter::get()->sendNotification(event.title, event.message, link, {},
-                                                       CloudFileStore::notificationErrorClientID(),
-                                                       Ks::OldNotificationType::makeByType(5));
+    Ks::OldNotificationCenter::get()->sendNotification(
+        event.title, firstLines(event.message), link, event.message,
+        CloudFileStore::notificationErrorClientID(), Ks::OldNotificationType::makeByType(5));
 }
 
 /// Removes the error notices, since the missing sign-in may have caused these errors.
@@ -77,12 +87,11 @@ void CyclonNotifyMessageCmdDef::onActivateNotification(Ks::ActivateNotificationE
     if (!Ks::OldNotificationCenter::get()->exists(notification))
         return;
     const Ks::IString& client = notification->contextInfo().clientID();
-    // The sender has already escaped the names in this text.
-    const Ks::IString& text = notification->subTitle();
+    // The senders have already escaped the names in these texts.
     if (client == CloudFileStore::notificationErrorClientID()) {
-        showError(text);
+        showError(notification->contextInfo().userData());
     } else if (client == CloudFileStore::notificationWarningClientID()) {
-        MessageBox::warning(text);
+        MessageBox::warning(notification->subTitle());
     } else if (client == notificationClientID()) {
         executeCommand(CommandContext::activeContext(CommandContext::click));
         event.handled(false);

@@ -687,8 +687,10 @@ TEST_F(Upload, KeepsTheFoldersThatTheUserAdds) {
                     ->doCopyMove(false, R"([{"id": ")" + inbox.id + R"("}])", place.toIString())
                     .isOk());
     Tests::waitUntil([&] { return !messages.told.empty(); });
-    EXPECT_THAT(ToHString(messages.told),
-                testing::AllOf(HasSubstr("not copied"), HasSubstr("Bolt, Frame, Leg")));
+    EXPECT_THAT(ToHString(messages.told), testing::AllOf(HasSubstr("not copied"), HasSubstr("Copy them"),
+                                                         HasSubstr("Frame &gt; Bolts &gt; Bolt.txt,\n"),
+                                                         HasSubstr("Frame &gt; Nuts &gt; Bolt.txt,\n"),
+                                                         HasSubstr("Stand &gt; Leg.txt")));
     const HString deletion = Base64::toBase64(R"({"items": [{"id": ")" + frame[0].id + R"("}]})");
     EXPECT_THAT(ToHString(attempt("CloudBrowser.Workflow delete_items B64:ARGS=" + deletion).message),
                 HasSubstr("still being uploaded"));
