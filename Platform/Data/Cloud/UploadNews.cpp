@@ -51,7 +51,11 @@ IString withFailure(const IString& lines, const IString& name, const IString& re
 void tellAboutImport(const QueueItem& item, int type, const IString& heading, const IString& text) {
     const IString name =
         Strings::sanitizeName(isImport(item) ? ToIString(sourceOf(item).filename()) : item.name);
-    const IString id = L"import" + std::to_wstring(type), reason = Strings::sanitizeName(text);
+    // With the path in its reason, each file would be named twice, and need a line of its own.
+    const QString path = toQString(sourceOf(item).string());
+    const IString id = L"import" + std::to_wstring(type),
+                  reason = Strings::sanitizeName(
+                      toQString(text).remove(": " + path).remove(path + ": ").toStdWString());
     IString message = name + L": " + reason;
     for (const NotificationInfo& earlier : NotificationStore::get()->getNotifications()) {
         if (type == NotificationInfo::error && earlier.id == id &&
