@@ -602,6 +602,7 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
     }
     const IString loss = ToIString(Store::newId());
     std::set<IString> names;
+    std::vector<CloudFile> settled;
     bool areEarlierMissing = false;
     for (const CloudFile& cached : lost) {
         AutoSaveController::get()->replaceVersion(cached.versionUrn, versionBefore(cached));
@@ -619,12 +620,19 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
             hasVersion || hasCopy(cached) ? Status() : keepForRecovery(cached.localPath, std::move(copy));
         if (kept.isError()) {
             appLog(LogType::error, L"A lost version can't be kept apart: " + kept.toString());
+            std::erase_if(
+                settled, [&cached](const CloudFile& other) { return other.lineageUrn == cached.lineageUrn; });
             continue;
         }
-        if (!item || !cached.isWorkingCopy() || replaceByNewest(cache, cached, *item).isError())
-            cache.remove(cached.localPath);
+        settled.push_back(cached);
         if (!hasVersion)
             names.insert(cached.displayName());
+    }
+    // Only now, since this also removes the last version that lies beside a cached file.
+    for (const CloudFile& cached : settled) {
+        const auto item = service().item(cached.lineageUrn);
+        if (!item || !cached.isWorkingCopy() || replaceByNewest(cache, cached, *item).isError())
+            cache.remove(cached.localPath);
     }
     if (!names.empty())
         tell(names, areEarlierMissing);

@@ -441,6 +441,25 @@ TEST_F(Copies, OfAVersionThatArrivedWhileTheNextSaveWaitedAreOfferedAfterABackup
     EXPECT_FALSE(fs::exists(cached.parent_path() / "last.v")) << "nothing is waiting any more";
 }
 
+TEST_F(Copies, OfTheLastVersionAreOfferedBesideWhatAnInterruptedSaveHasWritten) {
+    const fs::path backup = backUp(), written = Tests::newFolder() / "Bracket.v3d";
+    save("interrupted");
+    waitForUploads();
+    fs::copy(cached, written);
+    save("saved");
+    waitForUploads();
+    // A save that is interrupted before its upload is queued leaves the cache like this.
+    Ks::CloudService::keepLastVersion(cached, cached);
+    fs::remove(cached);
+    fs::copy(written, cached);
+    putBack(backup);
+    std::set<HString> notes;
+    for (const auto& copy : recoveryCopies())
+        notes.insert(noteOf(copy));
+    EXPECT_EQ(notes, (std::set<HString>{"interrupted", "saved"}));
+    EXPECT_FALSE(fs::exists(cached));
+}
+
 TEST_F(Copies, OfAnEarlierProgramVersionAreNotTakenForLostOnes) {
     const auto forgetContent = [&] {
         const fs::path record = cached.parent_path() / "item.json";
