@@ -60,6 +60,7 @@ Status UnitTestMgr::run(std::string_view filter, const std::function<void(const 
         ~Running() { --count; }
         std::atomic<int>& count;
     } running(running_);
+    const UnrecordedSteps unrecorded;  // the tests leave the user's designs as they were
     const QString wanted = QString::fromUtf8(filter.data(), qsizetype(filter.size()));
     Status status;
     for (UnitTest* test : tests()) {
