@@ -126,6 +126,21 @@ TEST_F(DebugTools, WhatIsSelectedAndEnteredIntoADialogIsReplayed) {
     EXPECT_NE(runningId(), L"DefineGridCmd");
 }
 
+TEST_F(DebugTools, ARecordingRepeatsTheReplaysButNotTheBuiltInTestsThatWereRunMeanwhile) {
+    const fs::path folder = Tests::newFolder(), file = folder / "steps.txt", other = folder / "other.txt";
+    Ks::FileUtil::writeFile(other, "Commands.Start NewDocumentCommand assetType string::VeltraAssetType\n");
+    record(file);
+    run(L"Test.Run BuildAcceptance");
+    Ku::ScriptedAnswers::get()->add(Ks::ToIString(other));
+    run(L"Commands.Start ReplayTranscriptCommand");
+    const auto recorded = [&] { return *Ks::FileUtil::readTextFile(file); };
+    Tests::waitUntil([&] { return recorded().ends_with("other.txt\"\n"); });
+    run(L"Commands.Start StopTranscriptingCommand");
+    EXPECT_EQ(recorded(),
+              "Document.Activate \"Knobs\"\nTranscripting.Restore \"\" \"\"\nTranscripting.Replay \"" +
+                  other.string() + "\"\n");
+}
+
 TEST_F(DebugTools, AFailingLineEndsTheReplayAndIsAnnounced) {
     struct Listener : Ks::TextCommandEventSite {
         void textCommandResultChanged(Ks::TextCommandEvent& event) override { last.emplace(event); }

@@ -167,7 +167,11 @@ public:
 
 private:
     bool onExecute() override {
+        const bool isRecorded = TranscriptMgr::get()->recording();
         Ks::TextCommandEvent event(L"Finish running the case: " + path_, replay(path_), Ks::Event::plain);
+        // The user goes on with the designs that the script has opened or changed.
+        if (isRecorded)
+            CommandTranscript::write(L"Transcripting.Replay " + Ks::Strings::quote(path_));
         Ks::TextCommandEventSource::get()->fireTextCommandResultChanged(event);
         const Ks::TextCommandResult& result = event.textCommandResult();
         const QString text = Ks::toQString(event.textCommand() + L'\n' + result.message).toHtmlEscaped();
