@@ -222,8 +222,6 @@ struct ReplayTranscriptCmdDef : DebugCommand {
                         .icon = Resources::ReplayTranscript(),
                         .groups = {CommandGroup::DebugGroup},
                         .readonly = false,
-                        // What a recording does to the assembly would go into the edited component.
-                        .whileEditingInPlace = false,
                         .run = chooseAndReplay}) {}
 };
 KU_ADDIN_MEMBER(ReplayTranscriptCmdDef);

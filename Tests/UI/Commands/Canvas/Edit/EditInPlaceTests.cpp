@@ -388,8 +388,7 @@ TEST_F(EditInPlace, AScriptCanNotChangeTheOuterDesignEither) {
                                             {"DeleteCommand", edited},
                                             {"CutCommand", edited},
                                             {"PasteCommand", edited},
-                                            {"SaveAsAndReplaceCommand", edited},
-                                            {"ReplayTranscriptCommand", edited}}) {
+                                            {"SaveAsAndReplaceCommand", edited}}) {
         run("Selections.Set " + selected.toString());
         EXPECT_THAT(ToHString(attempt(HString("Commands.Start ") + command).message),
                     testing::HasSubstr("Finish Edit in Place first"))
@@ -438,9 +437,10 @@ TEST_F(EditInPlace, ARecordingChangesTheSameDesignWhateverTheUserIsEditingAtTheR
                             "DashboardImportFile string::" +
                                 ToHString(peg->lineageId()));
     edit(0);
-    activate(peg);
-    run("Transcripting.Replay " + steps.string());
-    EXPECT_EQ(root(rig)->instances().size(), 3) << "a script may lack the line with the state of the design";
+    Ku::ScriptedAnswers::get()->add(ToIString(steps));
+    run("Commands.Start ReplayTranscriptCommand");
+    Tests::waitUntil([&] { return root(rig)->instances().size() == 3; });
+    EXPECT_EQ(root(arm)->instances().size(), 0) << "a script may lack the line with the state of the design";
 }
 
 TEST_F(EditInPlace, ARecordingDeletesWhatWasSelectedWhenItBegan) {
