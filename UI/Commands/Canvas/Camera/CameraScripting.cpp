@@ -78,8 +78,10 @@ Result snapshot(const Parameters& parameters) {
             return {1, L"The picture can't be written."};
         return {0, Ks::ToIString("data:image/png;base64," + bytes.toBase64().toStdString())};
     }
-    const auto file = Ks::FileUtil::fullPath(
-        Ks::ToIString(Ks::toPath(parameters[7]) / Ks::toPath(parameters[6] + L".png")));
+    Ks::IString name = parameters[6];
+    if (!Ks::Strings::equalIgnoringCase(Ks::ToIString(Ks::toPath(name).extension()), L".png"))
+        name += L".png";
+    const auto file = Ks::FileUtil::fullPath(Ks::ToIString(Ks::toPath(parameters[7]) / Ks::toPath(name)));
     Ks::Status status = Ks::FileUtil::checkFolder(file);
     if (status.isOk())
         status = Ks::Scene::writeImage(picture, file);

@@ -181,6 +181,8 @@ print(kvn_ui.snapshot((20, -30, 20), (0, 0, 0), (0, 0, 1), 1.0, 16, 10, 'view', 
     const QImage picture(QString::fromStdString(folder / "view.png"));
     ASSERT_EQ(picture.size(), QSize(160, 100));
     EXPECT_LT(qGray(picture.pixel(0, 0)), 100) << "the background must be the dark sky that was selected";
+    Tests::run(L"Camera.Snapshot 0,0,9 0,0,0 0,1,0 1 10 10 Cap-front.png " + Ks::ToIString(folder.string()));
+    EXPECT_TRUE(exists(folder / "Cap-front.png"));
     const auto code = [](const wchar_t* line) {
         return Ks::TextCommandMgr::get()->executeCommand(line).code;
     };
