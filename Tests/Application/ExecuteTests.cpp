@@ -230,6 +230,8 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Camera.Set 0,0,9 0,0,0 0,0,0 1 9 8 8 1"}, "not qualified"},
     {{"Camera.Set 0,0,9 0,0,0 0,1,0 1 9 0 8 1"}, "not qualified"},
     {{"Camera.Set 0,0,9 0,0,0 0,1,0 1 9 8 8 7"}, "not qualified"},
+    {{"Document.Close", "Camera.Set 0,0,9 0,0,0 0,1,0 1 9 8 8 7"}, "not qualified"},
+    {{"Document.Close", "Camera.PerspectiveAngle 170"}, "between 1 and 160"},
     {{"Commands.Start PreviewImageCommand AutoDownload int::1"}, "Image file not found"},
     {{"CDE.udahometab nonsense"}, "not with nonsense"},
     {{"NamedView.UpdateNamedViewName typo"}, "There is no named view"},

@@ -89,13 +89,15 @@ Result set(const Parameters& parameters) {
             c.mirrorY(mirrors & 2);
         },
     };
-    if (Camera* camera = currentCamera()) {
-        try {
-            for (int i = 0; i < std::min(parameters.parameters(), int(std::size(steps))); ++i)
-                steps[i](*camera, parameters[i]);
-        } catch (const std::invalid_argument&) {
-            return {1, L"Parameter value is not qualified."};
-        }
+    // Without a view, nothing changes, but the values are checked.
+    Ks::StrongRef<Camera> camera = currentCamera();
+    if (!camera)
+        camera = Camera::make();
+    try {
+        for (int i = 0; i < std::min(parameters.parameters(), int(std::size(steps))); ++i)
+            steps[i](*camera, parameters[i]);
+    } catch (const std::invalid_argument&) {
+        return {1, L"Parameter value is not qualified."};
     }
     redraw();
     return {};
@@ -128,15 +130,16 @@ Result zoom(const Parameters& parameters, double factor, const wchar_t* done) {
 
 Result perspectiveAngle(const Parameters& parameters) {
     Camera* camera = currentCamera();
-    if (!camera)
-        return {};
     constexpr double degree = std::numbers::pi / 180;
     if (parameters.parameters() == 0)
-        return {0, L"The current perspective angle is " +
-                       QString::number(camera->perspectiveAngle() / degree, 'g', 17).toStdWString()};
+        return {0, camera ? L"The current perspective angle is " +
+                                QString::number(camera->perspectiveAngle() / degree, 'g', 17).toStdWString()
+                          : Ks::IString()};
     const double angle = Ks::Types::StringToDouble(parameters[0]) * degree;
     if (!(angle >= degree && angle <= 160 * degree))
         return {1, L"The angle must lie between 1 and 160 degrees."};
+    if (!camera)
+        return {};
     if (camera->projection() != Ks::Scene::EProjection::perspective)
         return {1, L"The view has no perspective."};
     camera->perspectiveAngle(angle, parameters.hasFlag("DollyZoom"));
