@@ -401,15 +401,15 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
 
     const StrongRef<Document> replaced = DocumentMgr::get()->document(working.localPath);
     const IString path = document.path(), name = document.documentName();
-    OS::platformRemoveReadOnly(working.localPath);
-    document.path(ToIString(working.localPath));
-    document.setDocumentNameSilently(working.name);
     std::vector<std::pair<std::shared_ptr<LinkInfo>, IString>> following;
     for (const auto& [linkName, link] : document.linkMgr()->allLinkInfos()) {
         if (!isPinned(*link))
             following.emplace_back(link, link->versionUrn());
     }
     pinEarlierComponents(document);
+    OS::platformRemoveReadOnly(working.localPath);
+    document.path(ToIString(working.localPath));
+    document.setDocumentNameSilently(working.name);
     const auto then = followComponents(document, status);
     // The user may have changed the former working copy while the components were opened.
     if (replaced && replaced.get() != &document && replaced->isOpen() &&
@@ -487,11 +487,23 @@ void followedSeparateCopies(Document& document) {
     document.isCloudTipVersion(isLatest(document));
 }
 
-std::map<HString, HString> shownNow(const Document& document) {
+/// Whether the link leads to a component that couldn't be opened.
+static bool isMissing(const LinkInfo& link) {
+    return !link.toDocument() && !link.keepsGeometry() && !isPinned(link) &&
+           (link.linkType() == LinkInfo::reference || link.linkType() == LinkInfo::optional);
+}
+
+/// Does the same as `shownNow`, and adds the missing components in the versions that they have in `then`.
+static std::map<HString, HString> shownWith(const Document& document, const Store::Composition& then) {
     std::map<HString, HString> shown;
     const std::function<void(const Document&)> visit = [&](const Document& holder) {
         for (const auto& [name, link] : holder.linkMgr()->allLinkInfos()) {
             const Document* const component = link->toDocument();
+            if (const ShownDesign missing = isMissing(*link) ? shownThrough(*link, then) : ShownDesign();
+                missing.reason == ShownDesign::asSaved && Store::isVersionId(missing.urn)) {
+                for (const HString& version : followedFrom(missing.urn, missing.below))
+                    shown.emplace(Store::lineageOfVersion(version), version);
+            }
             if (!component || !component->isCloud() || link->keepsGeometry() || isPinned(*link) ||
                 shown.contains(ToHString(component->lineageId())))
                 continue;
@@ -513,10 +525,15 @@ std::map<HString, HString> shownNow(const Document& document) {
     return shown;
 }
 
-/// Returns the version of an open earlier version, followed by those of its components.
-static std::vector<HString> versionsIn(const Document& document) {
+std::map<HString, HString> shownNow(const Document& document) {
+    return shownWith(document, {});
+}
+
+/// Returns the version of an open earlier version, followed by those of its components. `then` tells the
+/// versions of missing ones.
+static std::vector<HString> versionsIn(const Document& document, const Store::Composition& then = {}) {
     std::vector<HString> versions{ToHString(document.url())};
-    for (const auto& [lineage, version] : shownNow(document))
+    for (const auto& [lineage, version] : shownWith(document, then))
         versions.push_back(version);
     return versions;
 }
@@ -547,10 +564,14 @@ void pinAsSaved(LinkInfo& link, const ShownDesign& component) {
 }
 
 void pinEarlierComponents(const Document& document) {
+    const auto file = openVersion(document);
+    const auto then =
+        file && !file->isWorkingCopy() ? Store::Composition::savedIn(file->versionUrn) : Store::Composition();
     for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
-        if (!showsCopy(*link))
-            continue;
-        pinIfEarlier(*link, versionsIn(*link->toDocument()));
+        if (showsCopy(*link))
+            pinIfEarlier(*link, versionsIn(*link->toDocument(), then));
+        else if (isMissing(*link))
+            pinAsSaved(*link, shownThrough(*link, then));
     }
 }
 

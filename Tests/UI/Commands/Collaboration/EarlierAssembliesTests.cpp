@@ -1,6 +1,7 @@
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LinkedDesigns.h"
@@ -212,6 +213,42 @@ TEST_F(EarlierAssemblies, ShowWhatWasSavedInThemWhateverIsDoneWithThem) {
         waitForUploads();
         closeAll();
         EXPECT_EQ(state(open(Store::lineageOfVersion(versions[i]))), saved[i]) << "saved as latest " << i + 1;
+    }
+}
+
+TEST_F(EarlierAssemblies, ShowMissingComponentsAsTheyWereWhenTheseAreRestored) {
+    for (Document* const changed : {pin, top, rig, pin})
+        change(changed);
+    const HString version = versionOf(top, 2), lineage = Store::lineageOfVersion(version);
+    const std::pair<HString, HString> components[] = {{"Rig", ToHString(rig->lineageId())},
+                                                      {"Pin", ToHString(pin->lineageId())}};
+    const std::pair<const char*, std::function<HString(const std::function<void()>&)>> ways[] = {
+        {"saved as",
+         [&](const auto& restore) {
+             const HString name = "Copy " + Store::newId();
+             EXPECT_TRUE(DashboardUtils::SaveCurrentDocumentAs(name, "", home));
+             waitForUploads();
+             restore();
+             closeAll();
+             return state(open(item(name, home).id));
+         }},
+        {"saved as latest", [&](const auto& restore) {
+             click({L"save"});
+             run("Commands.Start CyclonSaveAsLatestCommand");
+             waitForUploads();
+             restore();
+             closeAll();
+             return state(open(lineage));
+         }}};
+    for (const auto& [name, component] : components) {
+        for (const auto& [way, result] : ways) {
+            closeAll();
+            Tests::clearCache();
+            run("Store.Colleague trash " + name);
+            EXPECT_THAT(state(open(version)), testing::EndsWith("missing")) << name;
+            EXPECT_EQ(result([&] { EXPECT_TRUE(DesignStates::restore(component).isOk()); }), "2/1/2")
+                << name << " " << way;
+        }
     }
 }
 

@@ -254,6 +254,9 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
 
     const DocumentIdentity before(document);
     MovedComponents components(*document);
+    // Only the file tells whether this is an earlier version.
+    if (isCopy)
+        Ks::EarlierVersions::pinEarlierComponents(*document);
     document->clearPath();
     const auto takeBack = Ks::IConfigMemberUtil::get()->takeSaveState(document, int(configuration.state));
     if (isCopy)

@@ -307,6 +307,8 @@ bool DocumentUtils::saveDocumentAs(NewItem item, Ks::Status& status) {
     if (item.saveAs) {
         before.keepForHolders();
         item.former = &before;
+        // Only the file tells whether this is an earlier version.
+        Ks::EarlierVersions::pinEarlierComponents(*document);
     }
     document->identifier(boost::uuids::random_generator()());
     document->clearPath();
