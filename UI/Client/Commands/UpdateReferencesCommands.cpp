@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/LinkedDesigns.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/NewerWork.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -28,6 +29,7 @@
 
 #include <QtCore/QScopeGuard>
 
+#include <map>
 #include <set>
 
 /// Commands for the designs that a design refers to: finding missing ones, and showing the newest versions.
@@ -60,6 +62,18 @@ void fetch(const std::vector<std::shared_ptr<Ks::LinkInfo>>& missing) {
     CloudFileStore::get()->downloadVersions({versions.begin(), versions.end()});
 }
 
+using Compositions = std::map<const Ks::Document*, Ks::Store::Composition>;
+
+/// Notes which versions of their components the design and those inside it show.
+void addCompositions(const Ks::Document& design, const Ks::Store::Composition& shown, Compositions& all) {
+    if (!all.emplace(&design, shown).second)
+        return;
+    for (const auto& [name, link] : design.linkMgr()->allLinkInfos()) {
+        if (const Ks::Document* const component = link->toDocument())
+            addCompositions(*component, Ks::EarlierVersions::shownThrough(*link, shown).below, all);
+    }
+}
+
 /// Looks again for missing designs: those that the active design refers to, and those of its components.
 void findReferences(const CommandContext& context, Ks::Status& status) {
     if (!context.asset())
@@ -72,12 +86,25 @@ void findReferences(const CommandContext& context, Ks::Status& status) {
         if (std::ranges::count(holders, link->linkMgr()->document(), &Ks::StrongRef<Ks::Document>::get) == 0)
             holders.emplace_back(link->linkMgr()->document());
     }
+    // An earlier version shows the components with which it was saved.
+    const auto own = Ks::EarlierVersions::openVersion(*document);
+    Compositions compositions;
+    addCompositions(*document,
+                    own && !own->isWorkingCopy() ? Ks::Store::Composition::savedIn(own->versionUrn)
+                                                 : Ks::Store::Composition(),
+                    compositions);
     fetch(missing);
     if (!hasTab(document.get()))
         return;
     for (const auto& holder : holders) {
-        if (!holder->isOpen())
+        const auto file = Ks::EarlierVersions::openVersion(*holder);
+        const auto then =
+            file ? Ks::EarlierVersions::componentsOfThen(file->versionUrn, compositions[holder.get()], status)
+                 : nullptr;
+        // The user may have closed the design or cancelled the download.
+        if (!holder->isOpen() || Ks::LongWork::wasCancelled(status))
             continue;
+        const Ks::ContextRGNodeForDocumentOpen components(then);
         holder->linkMgr()->resolve(status);
         Ks::AssetEvent event(holder->activeAsset(), Ks::Event::after);
         Ks::AssetEventSource::get()->fireAssetRefAdded(event);

@@ -223,6 +223,12 @@ TEST_F(EarlierAssemblies, ShowMissingComponentsAsTheyWereWhenTheseAreRestored) {
     const std::pair<HString, HString> components[] = {{"Rig", ToHString(rig->lineageId())},
                                                       {"Pin", ToHString(pin->lineageId())}};
     const std::pair<const char*, std::function<HString(const std::function<void()>&)>> ways[] = {
+        {"found again",
+         [&](const auto& restore) {
+             restore();
+             run("Commands.Start VeltraComputeUnresolvedCommand");
+             return state(open(version));
+         }},
         {"saved as",
          [&](const auto& restore) {
              const HString name = "Copy " + Store::newId();
