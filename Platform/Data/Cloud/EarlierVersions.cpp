@@ -775,7 +775,12 @@ void tellNotShown(const std::vector<HString>& versions) {
     IString names;
     for (const HString& version : std::span(versions).first(std::min(versions.size(), mostNamed))) {
         const int number = Store::numberOfVersion(version);
-        names += L"<br>" + Strings::sanitizeName(DesignStates::get()->ask(Store::lineageOf(version)).name) +
+        const HString lineage = Store::lineageOf(version);
+        const DesignState state = DesignStates::get()->ask(lineage);
+        // The service doesn't name a design that the user may not open, but its copy on this computer does.
+        const auto file = state.name.empty() ? CloudFileStore::get()->fileById(lineage) : nullptr;
+        const bool isHere = file && !file->localPath.empty();
+        names += L"<br>" + Strings::sanitizeName(isHere ? state.shownName(file->name) : state.name) +
                  (number > 0 ? L" v" + std::to_wstring(number) : L"");
     }
     if (versions.size() > mostNamed)

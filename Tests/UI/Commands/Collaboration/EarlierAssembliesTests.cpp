@@ -310,6 +310,18 @@ TEST_F(EarlierAssemblies, NameTheComponentsThatTheyCannotShowAnyMore) {
     EXPECT_THAT(told.text, testing::EndsWith(":<br>Pin v2"));
 }
 
+TEST_F(EarlierAssemblies, NameAComponentInAFolderThatTheUserMayNotOpen) {
+    const HString version = versionOf(pin, 1);
+    run("Store.Colleague move Pin Parts");
+    run("Store.Colleague folderRole Pin none");
+    const Told told;
+    // Asks only the service, like a program that was just started.
+    const LocalServiceActor asked(service.currentUserId());
+    EarlierVersions::tellNotShown({version});
+    Application::get()->runPending();
+    EXPECT_THAT(told.text, testing::EndsWith("<br>Pin v1"));
+}
+
 TEST_F(EarlierAssemblies, ShowTheSameAfterTheClockWasSetBack) {
     const HString first = versionOf(top, 1), second = versionOf(top, 2);
     for (Document* const changed : {pin, top})
