@@ -13,6 +13,7 @@
 #include "Platform/Data/Service/VersionDeletion.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Dashboard/DashboardUtils.h"
 
 #include <thread>
@@ -256,6 +257,33 @@ TEST_F(EarlierAssemblies, ShowMissingComponentsAsTheyWereWhenTheseAreRestored) {
                 << name << " " << way;
         }
     }
+}
+
+TEST_F(EarlierAssemblies, KeepMissingComponentsAsTheyWereWhenTheyAreReplacedByACopy) {
+    for (Document* const changed : {pin, rig, pin})
+        change(changed);
+    Document* const box = design("Box", {rig});
+    const HString id = ToHString(box->lineageId());
+    const auto shownRig = [](const Document* holder) { return root(holder)->instances().at(0); };
+    ASSERT_TRUE(EarlierVersions::show(*box, *shownRig(box)->linkInfo(), versionOf(rig, 1)).isOk());
+    save(box);
+    const HString pinLineage = ToHString(pin->lineageId());
+    closeAll();
+    Tests::clearCache();
+    run("Store.Colleague trash Pin");
+    Document* const incomplete = open(id);
+    ASSERT_EQ(state(incomplete), "1/1/missing");
+    SelectionMgr::activeSessionSelectionSet()->set(
+        {LogicalSelection::make(ObjectPath(shownRig(incomplete)))});
+    DialogScript::get()->add(L"editName", L"Old Rig");
+    click({L"SaveButton"});
+    run("Commands.Start SaveAsAndReplaceCommand");
+    save(incomplete);
+    EXPECT_TRUE(DesignStates::restore(pinLineage).isOk());
+    closeAll();
+    const Document* const complete = open(id);
+    EXPECT_EQ(shownRig(complete)->linkInfo()->toDocument()->displayName(), L"Old Rig");
+    EXPECT_EQ(state(complete), "1/1/1");
 }
 
 TEST_F(EarlierAssemblies, NameTheComponentsThatTheyCannotShowAnyMore) {

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -30,10 +31,14 @@ namespace Ku::Commands {
 
 namespace {
 
+std::shared_ptr<Ks::LinkInfo> selectedLink(const CommandContext& context) {
+    const auto* const instance = Ks::Comp::selectedComponent(SelectionMgr::activeSessionSelectionSet());
+    return instance && instance->asset() == context.asset() ? instance->linkInfo() : nullptr;
+}
+
 /// Returns the design that the selected component shows. Null if it was never saved.
 Ks::Document* selectedDesign(const CommandContext& context) {
-    const auto* const instance = Ks::Comp::selectedComponent(SelectionMgr::activeSessionSelectionSet());
-    const auto link = instance && instance->asset() == context.asset() ? instance->linkInfo() : nullptr;
+    const auto link = selectedLink(context);
     Ks::Document* const design = link ? link->toDocument() : nullptr;
     return design && design->isOnDisk() ? design : nullptr;
 }
@@ -84,6 +89,7 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     const Ks::StrongRef<Ks::Document> original = selectedDesign(context);
     if (!original)
         return status.addError(localizedString("SaveAsAndReplaceWhat", "Select a linked component."));
+    const auto then = Ks::EarlierVersions::shownThrough(*selectedLink(context), {}).below;
     // Somebody who has lost access to the component can still keep his unsaved changes to it.
     const auto cached = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(original->path()));
     if (cached && !original->isDirty()) {
@@ -115,6 +121,9 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
                                                          : Ks::StrongRef<Ks::Document>();
     if (!copy)
         return;
+    // Missing components of an earlier version also stay as they were then.
+    for (const auto& link : Ks::MissingXRefUtil::missingLinks(*copy))
+        Ks::EarlierVersions::pinAsSaved(*link, Ks::EarlierVersions::shownThrough(*link, then));
     // The original may stay in use, so it keeps its number for itself.
     copy->newRootPartNumber(Ks::PartNumbers::next());
     const Utils::DocumentIdentity former(original.get());
