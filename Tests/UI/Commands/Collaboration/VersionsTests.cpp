@@ -1706,7 +1706,8 @@ TEST_F(Versions, UndoIsFinishedBeforeTheNextOneBegins) {
     for (int i = 0; i < 2; ++i)
         Application::get()->tasks()->add([] { run("Commands.Start UndoCommand"); }, "A key");
     run("Commands.Start UndoCommand");
-    waitFor([] { return false; }, 100);
+    const Transaction* const steps = assembly->transactionMgr()->sessionTransaction();
+    waitUntil([&] { return steps->undoneChanges().size() == 3; });
     EXPECT_TRUE(root(assembly)->instances().empty());
 }
 

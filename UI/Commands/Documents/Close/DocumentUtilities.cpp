@@ -1,7 +1,6 @@
 #include "UI/Commands/Documents/Close/DocumentUtilities.h"
 
 #include "Platform/Base/OperationContext.h"
-#include "Platform/Data/Documents/ChangesOfUser.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Commands/CloseDocumentCommand.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -32,16 +31,6 @@ bool GivenUpChanges::ask(std::set<Ks::Document*> documents, const Ks::IDocMgmtHa
         std::erase_if(changed, std::not_fn(&Ks::Document::isDirty));
         return areAll(changed);
     });
-    // What he has given up before isn't saved with these designs either, unless he is asked about it again.
-    std::vector<Ks::Document*> before = Ks::DocumentMgr::get()->dirtyDocuments();
-    std::erase_if(before, [&](Ks::Document* given) {
-        return !documents_.contains(given->sessionWideID()) ||
-               std::ranges::any_of(documents, [&](Ks::Document* document) {
-                   return std::ranges::count(Ks::Utility::lostWith(document, documents), given) > 0;
-               });
-    });
-    Ks::ChangesOfUser::GivenUp givenUp;
-    givenUp.add(before);
     if (!Ks::IDocMgmtHandler::mayClose(documents, name))
         return false;
     for (Ks::Document* document : documents) {

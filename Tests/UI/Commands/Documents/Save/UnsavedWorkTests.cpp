@@ -13,7 +13,6 @@
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
 #include "UI/Commands/Application/Exit/ExitApplicationCommand.h"
-#include "UI/Commands/Documents/Close/DocumentUtilities.h"
 #include "UI/Commands/Window/Tabs/DocumentTabEventHandler.h"
 
 #include <QtGui/QKeyEvent>
@@ -337,21 +336,6 @@ TEST_F(UnsavedWorkTest, GivenUpInAComponentWithoutAFileIsOnlySavedIfTheAssemblyN
     std::filesystem::remove(leg);
     closeAndSaveOnlyAssembly();
     EXPECT_TRUE(std::filesystem::exists(leg)) << "the table would have lost the whole component";
-}
-
-TEST_F(UnsavedWorkTest, GivenUpBeforeAnExitStaysSoWhenAnotherDesignChangesMeanwhile) {
-    Document* const arm = part();
-    Document* const machine = assembly("Machine", arm);
-    const HString lineage = ToHString(arm->lineageId()), holder = ToHString(machine->lineageId());
-    addBody(arm, L"Rod", 2);
-    Ku::Commands::GivenUpChanges givenUp;
-    run("Test.Answer \"Don't Save\"");
-    EXPECT_TRUE(givenUp.ask({arm, machine}));
-    addBody(machine, L"Roof", 2);
-    run("Test.Answer Save");
-    click({L"save"});
-    EXPECT_TRUE(givenUp.ask({arm, machine}));
-    EXPECT_TRUE(isStored(holder) && !isStored(lineage));
 }
 
 TEST_F(UnsavedWorkTest, InAComponentCanBeUndoneAndRecoveredInATabThatStays) {
