@@ -6,6 +6,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/Notifications.h"
@@ -84,6 +85,14 @@ void tellAboutOrder(const QueueItem& item, const wchar_t* kind, const IString& t
     });
 }
 
+/// Like `tellAboutOrder`, for an upload that has arrived. A design that comes back from the trash gets
+/// another name if its own is taken, so the one in the queue may belong to another design now.
+void tellAboutArrival(QueueItem item, const wchar_t* kind, const IString& text) {
+    if (const IString name = UploadNews::nameInProject(item.lineageUrn); !name.empty())
+        item.name = name;
+    tellAboutOrder(item, kind, text);
+}
+
 /// Names no more designs than the user would read.
 IString listOf(const std::set<IString>& designs) {
     constexpr std::ptrdiff_t mostNamed = 8;
@@ -111,6 +120,11 @@ private:
 const Initializer listen("OvertakenNotices", [] { static OvertakenNotices notices; });
 
 }  // namespace
+
+IString UploadNews::nameInProject(const HString& lineageUrn) {
+    const DesignState design = DesignStates::inService(lineageUrn);
+    return design.has(DesignState::configuration) ? design.configuredDesign : design.name;
+}
 
 CloudFileStoreEvent UploadNews::eventOf(const QueueItem& item) {
     CloudFileStoreEvent event;
@@ -181,10 +195,10 @@ void UploadNews::isLost(const QueueItem& item, const Status& status) {
 }
 
 void UploadNews::passedOthers(const QueueItem& item) {
-    tellAboutOrder(item, passed,
-                   text("UploadPassedOthers",
-                        "Your changes are the latest now. They do not contain what was saved elsewhere "
-                        "meanwhile: that stays in the design's history."));
+    tellAboutArrival(item, passed,
+                     text("UploadPassedOthers",
+                          "Your changes are the latest now. They do not contain what was saved elsewhere "
+                          "meanwhile: that stays in the design's history."));
 }
 
 IString UploadNews::whyLeftOut(const QueueItem& item, const Status& refusal) {
@@ -211,14 +225,14 @@ void UploadNews::leftOut(const QueueItem& item, const Status& refusal) {
 }
 
 void UploadNews::convertedPassingOthers(const QueueItem& item) {
-    tellAboutOrder(item, passed,
-                   text("ConversionPassedOthers",
-                        "This configured design does not contain what was saved elsewhere before it "
-                        "arrived: that stays in the history of its first configuration."));
+    tellAboutArrival(item, passed,
+                     text("ConversionPassedOthers",
+                          "This configured design does not contain what was saved elsewhere before it "
+                          "arrived: that stays in the history of its first configuration."));
 }
 
 void UploadNews::broughtBack(const QueueItem& item) {
-    tellAboutOrder(
+    tellAboutArrival(
         item, deleted,
         text("UploadBroughtBack",
              "This design was deleted from its project before your changes arrived. They have brought "

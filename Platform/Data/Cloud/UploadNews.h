@@ -10,6 +10,9 @@ namespace Ks::CloudService::UploadNews {
 /// The description of the versions that the program saves before it posts a comment.
 inline constexpr wchar_t savedForComment[] = L"Save for comments";
 
+/// Returns the name under which users find a design in its project: for a configuration, that of its
+/// configured design. Empty if the service doesn't know the design.
+IString nameInProject(const HString& lineageUrn);
 CloudFileStoreEvent eventOf(const QueueItem& item);
 /// Tells these pages that an upload has ended. `progress` is `Browser::kComplete` or `Browser::kFailed`.
 void reportProgress(const QueueItem& item, const char* progress);

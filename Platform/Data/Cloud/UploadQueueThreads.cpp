@@ -301,9 +301,8 @@ void UploadQueue::reviewSavedAlong(const Entry& entry, const QueueItem& save) co
 }
 
 IString UploadQueue::followRename(Entry& entry) {
-    const DesignState design = DesignStates::inService(entry.lineage());
     // If another user has converted the design, the configured design has its name now.
-    const IString& name = design.has(DesignState::configuration) ? design.configuredDesign : design.name;
+    const IString name = UploadNews::nameInProject(entry.lineage());
     if (!name.empty() && name != entry.item.name) {
         std::unique_lock lock(mutex_);
         // The user may have cancelled the upload meanwhile.

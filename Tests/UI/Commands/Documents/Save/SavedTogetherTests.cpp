@@ -1159,10 +1159,15 @@ TEST_F(SavedTogether, TheUserIsToldIfHisSaveBringsBackWhatAColleagueHasDeletedMe
     run("Store.Answers slow 60000 upload");
     changeInPlace(pin);
     run("Store.Colleague trash Pin");
+    addFile({.folderId = home, .name = "Pin", .extension = "v3d"});
     run("Store.Answers good");
     waitForUploads();
     EXPECT_FALSE(service.item(pinId)->trashed);
     Tests::waitUntil([] { return told().find("brought it back") != HString::npos; });
+    EXPECT_EQ(std::ranges::count(NotificationStore::get()->getNotifications(), L"Pin (2)",
+                                 &NotificationInfo::heading),
+              1)
+        << "the notice must not name the other design, which has taken the name";
 }
 
 TEST_F(SavedTogether, ASaveDoesNotWaitForAColleagueWhoHasDeletedTheDesignThatSheHadReserved) {
