@@ -22,7 +22,8 @@ namespace Ks::CloudService {
 namespace {
 
 constexpr const wchar_t *passed = L"saveAsLatest", *behind = L"savedBehindOthers",
-                        *waiting = L"waitsForOthers", *deleted = L"broughtBack", *separate = L"separateCopy";
+                        *waiting = L"waitsForOthers", *deleted = L"broughtBack", *separate = L"separateCopy",
+                        *renamed = L"storedRenamed";
 
 IString text(const char* key, const char* otherwise) {
     return StringTable::getLocalizedString("KsData", key, otherwise);
@@ -237,6 +238,15 @@ void UploadNews::broughtBack(const QueueItem& item) {
         text("UploadBroughtBack",
              "This design was deleted from its project before your changes arrived. They have brought "
              "it back."));
+}
+
+void UploadNews::gotOtherName(const QueueItem& item, const IString& name) {
+    tellAboutOrder(item, renamed,
+                   (boost::wformat(text("DesignStoredAs",
+                                        "The folder has this name already, so the design was stored as "
+                                        "\"%1%\".")) %
+                    name)
+                       .str());
 }
 
 void UploadNews::isMissingIn(const DesignsWithoutCopy& designs, const QueueItem& item, const IString& copy) {

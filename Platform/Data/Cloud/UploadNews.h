@@ -37,6 +37,8 @@ void leftOut(const QueueItem& item, const Status& refusal = {});
 IString whyLeftOut(const QueueItem& item, const Status& refusal);
 void convertedPassingOthers(const QueueItem& item);
 void broughtBack(const QueueItem& item);
+/// Somebody else has used the name of the new design before it arrived, so it was stored as `name`.
+void gotOtherName(const QueueItem& item, const IString& name);
 /// The save became the separate design `copy`, which these designs don't show. If there are none, there is no
 /// notice.
 void isMissingIn(const DesignsWithoutCopy& designs, const QueueItem& item, const IString& copy);

@@ -28,6 +28,7 @@
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
+#include "Platform/Data/Service/LocalServiceData.h"
 #include "Platform/Data/Session/JobManager.h"
 
 #include <boost/format.hpp>
@@ -480,9 +481,13 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
     }
     const auto arrived = service->item(created.itemId);
     // A new design gets another name if somebody else has used its name in the meantime.
-    if (arrived && !known)
+    if (arrived && !known) {
         entry.job->update(
             [&](const JSONRef& job) { job["name"] = fileNameOf(ToIString(arrived->name), item.extension); });
+        // A separate copy always gets another name, and has its own notice.
+        if (!arguments.exists("copyOf") && arrived->name != Store::usualName(version.name))
+            UploadNews::gotOtherName(item, ToIString(arrived->name));
+    }
     cache_.change(item.localPath, [&](CloudFile& file) {
         file.id = file.lineageUrn = item.lineageUrn;
         file.versionUrn = created.id;

@@ -1170,6 +1170,19 @@ TEST_F(SavedTogether, TheUserIsToldIfHisSaveBringsBackWhatAColleagueHasDeletedMe
         << "the notice must not name the other design, which has taken the name";
 }
 
+TEST_F(SavedTogether, TheUserIsToldTheOtherNameOfANewDesignIfAColleagueHasUsedItsOwnMeanwhile) {
+    run("KuCommands.WorkOffline 1");
+    for (const char* name : {"Hub", "Nut"}) {
+        run("Document.Create VeltraAssetType");
+        run("Dashboard.SaveCmd Saved "s + name);
+    }
+    addFile({.folderId = home, .name = "Hub", .extension = "v3d"});
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
+    EXPECT_THAT(told(), testing::HasSubstr("Hub (2)"));
+    EXPECT_THAT(told(), testing::Not(testing::HasSubstr("Nut")));
+}
+
 TEST_F(SavedTogether, ASaveDoesNotWaitForAColleagueWhoHasDeletedTheDesignThatSheHadReserved) {
     run("KuCommands.WorkOffline 1");
     changeInPlace(pin);
