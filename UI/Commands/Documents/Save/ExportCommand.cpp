@@ -131,9 +131,11 @@ Ks::Status write(Ks::Document& document, const Ks::IString& path, const ConfigEx
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
     if (const Archive archive(Ks::toPath(path)); archive.isValid())
-        return archive.write(document,
-                             {.configuredComponents = options.asConfiguredDesigns,
-                              .activeConfiguration = options.type == ConfigExport::activeConfiguration});
+        // Without configured components, there was no choice. What a drawing or derived design comes from
+        // keeps its table then.
+        return archive.write(
+            document, {.configuredComponents = options.asConfiguredDesigns || !options.offerConfiguredDesigns,
+                       .activeConfiguration = options.type == ConfigExport::activeConfiguration});
     Ks::Status status = checkComponents(document);
     status += Archive::checkAccess(document);
     if (status.isError())

@@ -590,6 +590,22 @@ TEST_F(Archives, ExportOffersAConfiguredDesignWholeOrItsActiveRow) {
         EXPECT_EQ(Store::configurationsOf(each.id).size(), each.name == "Hub" ? 2u : 0u) << each.name;
 }
 
+TEST_F(Archives, ExportKeepsTheTableOfWhatADrawingOrDerivedDesignComesFrom) {
+    Document* const sheet = drawingOf(configured("Hub"), "Sheet");
+    Document* const cast = newDesign(L"Cast");
+    run("Document.Derive Hub");
+    save(cast, "Cast");
+    for (Document* const each : {sheet, cast}) {
+        SCOPED_TRACE(ToHString(each->displayName()));
+        activate(each);
+        run("KuCommands.ExportCmd " + archive.string());
+        upload({archive});
+        const auto imported = item("Hub", inbox.id);
+        EXPECT_EQ(Store::configurationsOf(imported.id).size(), 2u);
+        ASSERT_TRUE(service.trashItem(imported.id).isOk());
+    }
+}
+
 TEST_F(Archives, ExportPutsAWholeArchiveIntoAProject) {
     design("Plate");
     CloudBrowser::Browser::get()->setCurrentFolderPath({home});
