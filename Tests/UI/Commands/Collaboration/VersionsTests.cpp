@@ -841,6 +841,8 @@ TEST_F(Versions, UpdateReferencesFetchesWhatOthersHaveSaved) {
     choose(2);
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(insertedBodies(assembly), 2);
+    EXPECT_THAT(run("Document.DumpOODReferences"),
+                testing::HasSubstr("Bracket]\t\tIt stays at the version that was chosen"));
     selectInserted();
     EXPECT_THAT(ToHString(attempt("Commands.Start GetLatestComponentCommand").message),
                 testing::HasSubstr("stays at the version that was chosen"));
