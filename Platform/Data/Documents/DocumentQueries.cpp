@@ -4,11 +4,13 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/ChangesOfUser.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/StepOrder.h"
+#include "Platform/Data/Service/LocalService.h"
 
 #include <unordered_set>
 
@@ -94,9 +96,17 @@ static std::vector<Document*> componentsToSave(Document* document) {
     return components;
 }
 
-/// Whether the save of an assembly leaves out the component's changes. A new component, or one whose file has
-/// gone, is only left out together with all designs that show it. `saved` are the assembly and its
-/// components.
+/// Whether those who open an assembly find this component without a new save. Nobody else would find one that
+/// is in no project yet, since the upload of its first save was cancelled or refused.
+static bool isStored(const Document& component) {
+    const auto file = toPath(component.path());
+    std::error_code ignored;
+    return std::filesystem::exists(file, ignored) &&
+           (!CloudService::isOnlyHere(file) || LocalService::get()->item(ToHString(component.lineageId())));
+}
+
+/// Whether the save of an assembly leaves out the component's changes. A component that isn't stored is only
+/// left out together with all designs that show it. `saved` are the assembly and its components.
 static bool isLeftOut(const Document& component, const std::vector<Document*>& saved) {
     if (!ChangesOfUser::areLeftOut(component))
         return false;
@@ -104,9 +114,7 @@ static bool isLeftOut(const Document& component, const std::vector<Document*>& s
         return std::ranges::any_of(holder->linkMgr()->allLinkInfos(),
                                    [&](const auto& link) { return link.second->toDocument() == &component; });
     };
-    std::error_code ignored;
-    return std::filesystem::exists(toPath(component.path()), ignored) ||
-           std::ranges::none_of(saved, [&](const Document* holder) {
+    return isStored(component) || std::ranges::none_of(saved, [&](const Document* holder) {
                return showsIt(holder) && (holder == saved.back() || !isLeftOut(*holder, saved));
            });
 }

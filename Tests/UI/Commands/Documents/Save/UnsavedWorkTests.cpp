@@ -338,6 +338,28 @@ TEST_F(UnsavedWorkTest, GivenUpInAComponentWithoutAFileIsOnlySavedIfTheAssemblyN
     EXPECT_TRUE(std::filesystem::exists(leg)) << "the table would have lost the whole component";
 }
 
+TEST_F(UnsavedWorkTest, GivenUpInAComponentThatIsInNoProjectIsSavedWithAnAssemblyThere) {
+    auto* const store = CloudService::CloudFileStore::get();
+    store->stopUploadThreads();
+    Document* const arm = newDesign(L"Arm");
+    addBody(arm, L"Block", 1);
+    run("Dashboard.SaveCmd Saved Arm");
+    for (const auto& save : store->getAllQueuedFiles())
+        EXPECT_TRUE(JobManager::Manager::get()->cancelJob(ToIString(save.id)));
+    store->startUploadThreads();
+    Document* const machine = design("Machine");
+    const HString lineage = ToHString(machine->lineageId());
+    query<Comp::ComponentAssetAdapter>(machine->activeAsset()->adapter())->insert(arm, root(machine), {});
+    run("Test.Answer \"Don't Save\"");
+    run("Test.Answer Save");
+    click({L"save"});
+    run("KuCommands.CloseAllDocumentsCmd");
+    waitForUploads();
+    EXPECT_EQ(service.item(lineage)->tipVersion, 2);
+    StoredDesign stored;
+    EXPECT_TRUE(stored.load(lineage).isOk()) << "others would miss the component";
+}
+
 TEST_F(UnsavedWorkTest, InAComponentCanBeUndoneAndRecoveredInATabThatStays) {
     Document* const arm = part();
     Document* const machine = assembly("Machine", arm);
