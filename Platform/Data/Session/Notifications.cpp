@@ -45,7 +45,7 @@ bool NotificationStore::add(Entry entry) {
     return true;
 }
 
-bool NotificationStore::deleteNotification(const IString& id) {
+bool NotificationStore::deleteNotification(const IString& id, bool closedByUser) {
     std::optional<NotificationEvent> event;
     {
         std::lock_guard lock(mutex_);
@@ -53,7 +53,7 @@ bool NotificationStore::deleteNotification(const IString& id) {
                                         [&](const Entry& each) { return each.info.id == id; });
         if (found == entries_.end())
             return false;
-        event.emplace(found->info);
+        event.emplace(found->info, closedByUser);
         entries_.erase(found);
     }
     NotificationsEventSource::get()->fireDeleteFlyoutNotification(*event);

@@ -105,8 +105,11 @@ private:
 /// A notice was added, changed or removed.
 class NotificationEvent : public Event {
 public:
-    explicit NotificationEvent(NotificationInfo info) : info(std::move(info)) {}
+    explicit NotificationEvent(NotificationInfo info, bool closedByUser = false)
+        : info(std::move(info)), closedByUser(closedByUser) {}
     NotificationInfo info;
+    /// Whether the user has removed it. Otherwise the program did.
+    bool closedByUser;
 };
 
 class NotificationsEventSite : public EventSite {
@@ -138,7 +141,7 @@ public:
 
     /// Adds a notice, or replaces the one with its id. Returns false for a notice without text.
     bool createNotification(NotificationInfo info);
-    bool deleteNotification(const IString& id);
+    bool deleteNotification(const IString& id, bool closedByUser = false);
     std::vector<NotificationInfo> getNotifications() const;
     void clearNotifications();
     /// Does what a click on the notice's link does. Returns false when that wasn't possible.

@@ -87,7 +87,7 @@ public:
             close->setAccessibleName(clientText("Close", "Close"));
             connect(close, &QToolButton::clicked, this, [this] {
                 deleteLater();
-                Ks::NotificationStore::get()->deleteNotification(id);
+                Ks::NotificationStore::get()->deleteNotification(id, true);
             });
             columns->addWidget(close, 0, 2, Qt::AlignTop);
         }

@@ -4,6 +4,7 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
+#include "Platform/Data/Service/ProjectTransfers.h"
 #include "Platform/Data/Service/Retirement.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Commands/Cloud/Teams/TeamPickerMgr.h"
@@ -36,10 +37,11 @@ QDate periodOf(const QDate& date, int days) {
     return date.addDays(-(date.dayOfWeek() % days));
 }
 
-/// Nothing if the user has no personal hub that will end, or has already moved all its projects.
+/// Nothing if the user has no personal hub that will end, or no projects in it that he can move.
 std::optional<Ks::Store::Retirement> dueRetirement() {
     const auto hub = Ks::CloudBrowser::Browser::get()->getPersonalHub();
-    return hub && !hub->isReadOnly() ? Ks::Store::retirementOf(hub->id()) : std::nullopt;
+    const auto retirement = hub && !hub->isReadOnly() ? Ks::Store::retirementOf(hub->id()) : std::nullopt;
+    return retirement && !Ks::Store::transferableProjects(hub->id()).empty() ? retirement : std::nullopt;
 }
 
 NotificationInfo retirementNotice(bool isUrgent) {
@@ -85,18 +87,26 @@ PersonalHubRetirementNotifController::PersonalHubRetirementNotifController() {
 }
 
 void PersonalHubRetirementNotifController::onLoggedInEvent(Ks::LoggedInEvent& event) {
+    event.loggedIn() ? startChecks() : checkTimer_.stop();
+}
+
+void PersonalHubRetirementNotifController::startChecks() {
     remainingNotices_ = 3;
-    event.loggedIn() ? checkTimer_.start(1min) : checkTimer_.stop();
+    checkTimer_.start(1min);
 }
 
 void PersonalHubRetirementNotifController::onDeleteFlyoutNotification(Ks::NotificationEvent& event) {
-    if (event.info.id == TeamPickerMgr::retirementNoticeId)
+    if (event.closedByUser && event.info.id == TeamPickerMgr::retirementNoticeId)
         isDismissed()(true);
 }
 
 void PersonalHubRetirementNotifController::serviceChanged(Ks::LocalServiceEvent& event) {
-    if (event.kind == Ks::LocalServiceEvent::hub && !dueRetirement())
-        Ks::NotificationStore::get()->deleteNotification(TeamPickerMgr::retirementNoticeId);
+    const bool mayEnd =
+        event.kind == Ks::LocalServiceEvent::hub || event.kind == Ks::LocalServiceEvent::project;
+    // The checks go on, since the hub may be read-only or empty only for a while.
+    if (mayEnd && !dueRetirement() &&
+        Ks::NotificationStore::get()->deleteNotification(TeamPickerMgr::retirementNoticeId))
+        startChecks();
 }
 
 void PersonalHubRetirementNotifController::checkAndNotify() {

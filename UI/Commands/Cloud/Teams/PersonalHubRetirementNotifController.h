@@ -10,7 +10,7 @@ namespace Ku {
 
 /// Reminds the owner of a personal hub that the hub will be discontinued. After a sign-in there are up to
 /// three notices, a minute apart, unless the user has already dismissed the notice in this week. Removes the
-/// notice once he has moved all his projects.
+/// notice while there is nothing to move, as after he has moved all his projects.
 class PersonalHubRetirementNotifController : Ks::NimboEventSite,
                                              Ks::NotificationsEventSite,
                                              Ks::LocalServiceEventSite {
@@ -23,6 +23,7 @@ private:
     void onLoggedInEvent(Ks::LoggedInEvent& event) override;
     void onDeleteFlyoutNotification(Ks::NotificationEvent& event) override;
     void serviceChanged(Ks::LocalServiceEvent& event) override;
+    void startChecks();
 
     QTimer checkTimer_;
     int remainingNotices_ = 0;

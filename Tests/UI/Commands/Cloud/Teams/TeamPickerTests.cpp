@@ -13,6 +13,7 @@
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
 
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QToolButton>
 
 using namespace Ks;
 using namespace Ku;
@@ -269,12 +270,39 @@ TEST_F(Teams, TheRetirementNoticeLeadsToATeamWithAllProjects) {
     EXPECT_FALSE(design->isDirty()) << "the design's own team accepts changes, so the save must succeed";
 }
 
+TEST_F(Teams, TheRetirementNoticeIsThereWhileThereAreProjectsToMove) {
+    const auto expectNotice = [](std::size_t count) {
+        PersonalHubRetirementNotifController::get()->checkAndNotify();
+        waitUntil([&] { return notices(TeamPickerMgr::retirementNoticeId).size() == count; });
+    };
+    run(L"Store.PersonalHub 0");
+    Commands::HomeTabSelectionUtility::resetParsingCheck();
+    CloudBrowser::Browser::get()->getLatestTenants();
+    expectNotice(0);
+    run(L"Store.PersonalHub 1");
+    expectNotice(1);
+    Store::Hub hub = *service.hub("personal");
+    for (const auto& [status, count] : {std::pair("READ_ONLY", 0u), std::pair("Active", 1u)}) {
+        hub.status = status;
+        ASSERT_TRUE(service.saveHub(hub).isOk());
+        expectNotice(count);
+    }
+    ASSERT_TRUE(service.deleteProject(service.projects("personal").at(0).id).isOk());
+    expectNotice(0);
+}
+
 TEST_F(Teams, ADismissedRetirementNoticeStaysAwayAndMigrationNoticesArrive) {
     run(L"Store.PersonalHub 1");
     Commands::HomeTabSelectionUtility::resetParsingCheck();
     CloudBrowser::Browser::get()->getLatestTenants();
+    auto* const window = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    window->show();
     PersonalHubRetirementNotifController::get()->checkAndNotify();
-    ASSERT_TRUE(NotificationStore::get()->deleteNotification(TeamPickerMgr::retirementNoticeId));
+    const auto buttons = window->findChild<QWidget*>("notice")->findChildren<QToolButton*>();
+    const auto close = std::ranges::find(buttons, "Close", &QWidget::accessibleName);
+    ASSERT_NE(close, buttons.end());
+    (*close)->click();
+    ASSERT_TRUE(notices(TeamPickerMgr::retirementNoticeId).empty());
     PersonalHubRetirementNotifController::get()->checkAndNotify();
     EXPECT_TRUE(notices(TeamPickerMgr::retirementNoticeId).empty());
 
