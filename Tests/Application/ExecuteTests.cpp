@@ -207,7 +207,7 @@ const std::pair<QStringList, const char*> notDone[] = {
       "Commands.Start UploadCommand path string::parts append string::true"},
      "parts/circle"},
     {{"Test.Dialog uploadButton click", "Commands.Start UploadCommand path string::odd append string::true"},
-     "odd/two\tcolumns.txt"},
+     "odd/two\tcolumns.txt\nNo file was uploaded."},
     {{"Commands.Start UploadCommand path string::/dev/null"}, "invalid file /dev/null"},
     {{"Commands.Start UploadCommand path string::" + QString("parts;").repeated(10) + "odd"},
      "odd: Is a directory"},

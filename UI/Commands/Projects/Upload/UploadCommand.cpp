@@ -99,6 +99,7 @@ Ks::Status whyNotUploaded(const UploadFiles& files, const UploadFileTypes& types
     IString reason = problem->text.toStdWString();
     for (const IString& file : problem->files)
         reason += L"\n" + file;
+    reason += L"\n" + localizedString("UploadedNothing", "No file was uploaded.");
     return Ks::StatusCode::makeError(withoutTags(reason));
 }
 
