@@ -630,8 +630,10 @@ Store::Composition compositionOf(const HString& versionUrn) {
 }
 
 Store::Composition compositionIn(const Document& document) {
-    return isBesideWorkingCopy(toPath(document.path())) ? Store::Composition::of(versionsIn(document))
-                                                        : Store::Composition();
+    if (!isBesideWorkingCopy(toPath(document.path())))
+        return {};
+    const auto saved = Store::Composition::savedIn(ToHString(document.url()));
+    return Store::Composition::of(versionsIn(document, saved));
 }
 
 /// Returns the version of a component that a design with this composition shows. This is the newest one if

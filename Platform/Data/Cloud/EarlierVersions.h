@@ -92,7 +92,8 @@ void showNewest(Store::NewVersion& version, const std::map<HString, int>& togeth
 /// Returns what the components of a version are when it is opened: those with which an earlier version was
 /// saved, and the newest ones for the newest version.
 Store::Composition compositionOf(const HString& versionUrn);
-/// Returns the components that an open document shows now; those of a working copy are the newest.
+/// Returns the components that an open document shows now, and missing ones as they were saved with it; those
+/// of a working copy are the newest.
 Store::Composition compositionIn(const Document& document);
 /// Whether there is a newer version of the design.
 bool isEarlier(const HString& versionUrn);

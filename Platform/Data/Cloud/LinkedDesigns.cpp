@@ -54,7 +54,7 @@ bool isRestored(const HString& urn, const StoredDesign& source, Status& status) 
 /// derived component takes the configuration that a configured design shows, and keeps to it when another row
 /// is activated.
 Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometry::View>* views,
-             bool isNew = true) {
+             bool isNew = true, const Store::Composition& shown = {}) {
     if (!CloudBrowser::Browser::get()->isOnline())
         return StatusCode::makeError(
             text("SourceOffline", "You are working offline. Go online, then try again."),
@@ -63,7 +63,7 @@ Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometr
     const bool finished = LongWork::run(text("FetchingSource", "Reading the design"), [&](Progress&) {
         status = LocalService::get()->answer("download");
         if (status.isOk())
-            status = source.load(isNew ? Store::shownConfiguration(urn) : urn);
+            status = source.load(isNew ? Store::shownConfiguration(urn) : urn, shown);
         if (status.isOk() && views)
             *views = LinkedGeometry::drawViews(source.document());
     });
@@ -74,11 +74,11 @@ Status fetch(const HString& urn, StoredDesign& source, std::vector<LinkedGeometr
 
 /// Does the same for a drawing, and goes on after the user has restored a missing source.
 Status fetchViews(const HString& urn, StoredDesign& source, std::vector<LinkedGeometry::View>& views,
-                  bool isNew) {
-    Status status = fetch(urn, source, &views, isNew);
+                  bool isNew, const Store::Composition& shown = {}) {
+    Status status = fetch(urn, source, &views, isNew, shown);
     while (isRestored(urn, source, status)) {
         source = {};
-        status = fetch(urn, source, &views, isNew);
+        status = fetch(urn, source, &views, isNew, shown);
     }
     return status;
 }
@@ -126,9 +126,9 @@ HString savedVersion(const Document& design, Status* problem) {
     return version;
 }
 
-Status draw(const HString& sourceUrn, Drawing& drawing) {
+Status draw(const HString& sourceUrn, Drawing& drawing, const Store::Composition& shown) {
     StoredDesign source;
-    Status status = fetchViews(sourceUrn, source, drawing.views, true);
+    Status status = fetchViews(sourceUrn, source, drawing.views, true, shown);
     if (status.isOk() && drawing.views.empty())
         status.addError(text("NothingToDraw", "The design has no visible bodies to draw."));
     if (status.isOk())
@@ -169,14 +169,14 @@ bool isMadeOf(const HString& urn, const HString& lineageUrn) {
     return false;
 }
 
-Status derive(Document& design, const HString& sourceUrn) {
+Status derive(Document& design, const HString& sourceUrn, const Store::Composition& shown) {
     const StrongRef<Document> kept = &design;
     if (!Store::isVersionId(sourceUrn) && CloudBrowser::Browser::get()->isOnline()) {
         if (const Status status = checkIsStored(sourceUrn); status.isError())
             return status;
     }
     StoredDesign source;
-    Status status = fetch(sourceUrn, source, nullptr);
+    Status status = fetch(sourceUrn, source, nullptr, true, shown);
     if (status.matchingError("UNKNOWN_FORMAT")) {
         user().showManyformBlockDialog(insertDesign);
         status.reported(true);

@@ -2,6 +2,7 @@
 
 #include "Platform/Data/Documents/LinkedGeometry.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Service/Composition.h"
 
 #include <map>
 
@@ -23,15 +24,16 @@ struct Drawing {
     std::shared_ptr<LinkInfo> link;
     std::vector<LinkedGeometry::View> views;
 };
-Status draw(const HString& sourceUrn, Drawing& drawing);
+/// `shown` are the components that the source shows where it is open, see `EarlierVersions::compositionIn`.
+Status draw(const HString& sourceUrn, Drawing& drawing, const Store::Composition& shown = {});
 
 /// Whether a stored design is another one, or contains it or geometry from it, at any depth. `urn` is a
 /// version, or the design for its newest one.
 bool isMadeOf(const HString& urn, const HString& lineageUrn);
 /// Inserts the bodies of a design, or of a file of another program, as one step that can be undone. Returns
 /// an error if the newest version is wanted and the project doesn't have all of the user's work on the
-/// source.
-Status derive(Document& design, const HString& sourceUrn);
+/// source. `shown` is the same as for `draw`.
+Status derive(Document& design, const HString& sourceUrn, const Store::Composition& shown = {});
 
 /// Returns the links of drawing views and derived components whose sources, or components of these, have
 /// newer versions. With `evenUncertain`, also those whose sources have components in unknown versions.

@@ -59,7 +59,7 @@ StrongRef<Document> translate(const Store::Item& item, const HString& version, S
 
 }  // namespace
 
-Status StoredDesign::load(const HString& urn) {
+Status StoredDesign::load(const HString& urn, const Store::Composition& shown) {
     Status status;
     const auto found = find(urn, status);
     if (!found)
@@ -68,8 +68,10 @@ Status StoredDesign::load(const HString& urn) {
     version_ = found->second;
     name_ = DesignStates::get()->ask(found->first.id).name;
     isForeign_ = !CloudFileUtility::isNativeFile(found->first.mimeType);
+    const auto saved = EarlierVersions::compositionOf(version_);
+    followed_ = saved.isNewest() ? shown : Store::Composition();
     document_ = isForeign_ ? translate(found->first, version_, status)
-                           : loadComponent(version_, EarlierVersions::compositionOf(version_), status);
+                           : loadComponent(version_, saved.isNewest() ? shown : saved, status);
     // Each component was checked when it was loaded, but an assembly can use the same component many times,
     // so the whole can still be too large.
     if (document_ && !isForeign_)
@@ -113,7 +115,7 @@ std::shared_ptr<LinkInfo> StoredDesign::link(int linkType) const {
     link->attributeValue(LinkUtility::DocDisplayNameAttribute, name_);
     std::vector<HString> kept{version_};
     for (const auto& [shown, document] : documents_) {
-        if (const auto& [version, composition] = shown; composition.isNewest() && version != version_)
+        if (const auto& [version, composition] = shown; composition == followed_ && version != version_)
             kept.push_back(version);
     }
     link->keptVersions(std::move(kept));

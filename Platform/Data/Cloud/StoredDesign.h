@@ -13,7 +13,8 @@ class StoredDesign {
 public:
     /// `urn` is a version, or a lineage for the newest version. An error has the code "INCOMPLETE" if a
     /// component is missing or can't be read, and "UNKNOWN_FORMAT" if there is no translator for the file.
-    Status load(const HString& urn);
+    /// `shown` are the components that an open design shows, if the newest version is wanted as it is there.
+    Status load(const HString& urn, const Store::Composition& shown = {});
 
     const Document& document() const { return *document_; }
     const IString& name() const { return name_; }
@@ -28,6 +29,8 @@ private:
     IString name_;
     bool isForeign_ = false;
     StrongRef<Document> document_;
+    /// What newer versions of the components make out of date. The newest ones, or those of an open design.
+    Store::Composition followed_;
     /// By version and composition: below an earlier version, a component can show other components than
     /// elsewhere.
     std::map<std::pair<HString, Store::Composition>, StrongRef<Document>> documents_;

@@ -230,6 +230,13 @@ TEST_F(EarlierAssemblies, ShowMissingComponentsAsTheyWereWhenTheseAreRestored) {
              run("Commands.Start VeltraComputeUnresolvedCommand");
              return state(open(version));
          }},
+        {"drawn",
+         [&](const auto& restore) {
+             restore();
+             StoredDesign stored;
+             EXPECT_TRUE(stored.load(version, EarlierVersions::compositionIn(*shown())).isOk());
+             return state(&stored.document());
+         }},
         {"saved as",
          [&](const auto& restore) {
              const HString name = "Copy " + Store::newId();

@@ -138,9 +138,10 @@ Ks::IString askForSave(const Ks::Document& design) {
                            "A drawing shows what was saved. Save your changes first.");
 }
 
-/// Returns the version given as an argument, or else the saved version of the active design. Waits up to ten
-/// seconds for each upload of the design and its components, and then adds an error to the status.
-Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
+/// Returns the version given as an argument, or else the saved version of the active design, with the
+/// components that it `shows`. Waits up to ten seconds for each upload of the design and its components, and
+/// then adds an error to the status.
+Ks::HString versionToDraw(const CommandContext& context, Ks::Store::Composition& shows, Ks::Status& status) {
     if (const Ks::IString named = argument(context, "versionUrn"); !named.empty())
         return Ks::ToHString(named);
     Ks::Document* const design = context.asset() ? context.asset()->document() : nullptr;
@@ -170,14 +171,16 @@ Ks::HString versionToDraw(const CommandContext& context, Ks::Status& status) {
     }
     if (!Ks::EarlierVersions::isEarlierVersion(*design))
         status += Ks::LinkedDesigns::checkIsStored(Ks::ToHString(design->lineageId()));
+    shows = Ks::EarlierVersions::compositionIn(*design);
     return version;
 }
 
 void newDrawing(const CommandContext& context, Ks::Status& status, bool automated) {
-    const Ks::HString version = versionToDraw(context, status);
+    Ks::Store::Composition shown;
+    const Ks::HString version = versionToDraw(context, shown, status);
     Drawing drawing;
     if (status.isOk())
-        status += Ks::LinkedDesigns::draw(version, drawing);
+        status += Ks::LinkedDesigns::draw(version, drawing, shown);
     if (status.isError())
         return;
     Ks::AssetType* const type = Ks::AssetSDK::assetType(Ks::drawingAssetType);

@@ -118,13 +118,14 @@ Result deriveIntoNewDesign(const Document& source) {
         return {1, L"The design must be saved in a project first."};
     const Ks::HString id =
         Ks::ToHString(Ks::EarlierVersions::isEarlierVersion(source) ? source.url() : source.lineageId());
+    const auto shown = Ks::EarlierVersions::compositionIn(source);
     Ks::Status status;
     Document* const target = SharedWorkflows::createNewDocument(status, Ks::veltraAssetType, {});
     AssetSession* const session = target ? SessionMgr::assetSession(target->activeAsset()) : nullptr;
     if (!session)
         return Result(status);
     const Ks::StrongRef<Document> kept = target;
-    status += Ks::LinkedDesigns::derive(*target, id);
+    status += Ks::LinkedDesigns::derive(*target, id, shown);
     if (status.isError()) {
         // The new design is empty. If it stayed active, the next save of a script would store it.
         if (target->isOpen())

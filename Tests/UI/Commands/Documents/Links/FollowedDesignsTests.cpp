@@ -191,6 +191,18 @@ protected:
         }
     }
 
+    /// Opens a drawing or derived design that shows an older state, and updates it.
+    void expectUpdate(const HString& lineage, double before, double after) {
+        Document* const opened = open(lineage);
+        ASSERT_TRUE(opened);
+        EXPECT_NEAR(heightIn(opened), before, 0.1);
+        EXPECT_TRUE(saysItIsOlder() && hasNotice());
+        run("Commands.Start XRefsBUComputeCmd");
+        EXPECT_NEAR(heightIn(opened), after, 0.1);
+        EXPECT_FALSE(saysItIsOlder() || hasNotice());
+        closeAll();
+    }
+
     HString makeFolder(const HString& name) {
         Store::Folder made;
         EXPECT_TRUE(service.createFolder(inbox.id, name, made).isOk());
@@ -227,6 +239,30 @@ TEST_F(FollowedDesigns, ShowTheNewestStateOrSayThatTheyAreOlder) {
     run("Store.Job cancel Kit.v3d");
     run("Store.Answers good");
     expectHeight(20, onlyHere);
+}
+
+TEST_F(FollowedDesigns, ShowTheNewestVersionAsItIsOpenFromTheHistory) {
+    changeElsewhere(8, home);
+    const HString target = makeFolder("Copies");
+    auto* const browser = CloudBrowser::Browser::get();
+    const IString place = browser->getCachedFolderById(target)->mergedProjectJson().toIString();
+    for (const Follower& assembly : followers_) {
+        if (std::ranges::count(assembly.links, component) < std::ssize(assembly.links))
+            continue;
+        for (const auto& [name, line] : {std::pair("Drawing", "KuCommands.NewDrawingFromDesignCmd"),
+                                         {"Automated drawing", "KuCommands.AutomatedDrawingCmd"},
+                                         {"Derived design", "Document.Derive /new"}}) {
+            const HString whole = name + (" of " + assembly.name);
+            SCOPED_TRACE(whole);
+            EXPECT_NEAR(heightIn(open(service.item(assembly.lineage)->tipVersionId())), 1, 0.1);
+            run(line);
+            const HString made = save(shown(), whole);
+            closeAll();
+            ASSERT_TRUE(browser->doCopyMove(false, "[{\"id\": \"" + made + "\"}]", place).isOk());
+            expectUpdate(item(whole, target).id, 1, 8);
+            expectUpdate(made, 1, 8);
+        }
+    }
 }
 
 TEST_F(FollowedDesigns, ShowTheNewNameOfTheirSource) {
