@@ -86,8 +86,8 @@ private:
         const auto first = drawing_.views.begin();
         const int all = int(drawing_.views.size());
         const auto link = document_->linkMgr()->linkInfo(drawing_.link->name());
-        // If the drawing was updated meanwhile, it already shows all views, and those of a newer version.
-        const bool isUpdated = !link || link->versionUrn() != drawing_.link->versionUrn();
+        // If the drawing was updated meanwhile, it has a new link, and already shows all views of that.
+        const bool isUpdated = link != drawing_.link;
         shown_ = isUpdated ? all : count;
         if (!isUpdated)
             Ks::LinkedGeometry::showViews(*document_.get(), link->name(), {first, first + shown_});

@@ -1041,15 +1041,20 @@ TEST_F(LinkedDesignsTest, AnAutomatedDrawingIsAJobThatEndsWithItsDrawing) {
 
 TEST_F(LinkedDesignsTest, AnAutomatedDrawingThatIsUpdatedMeanwhileKeepsTheNewViews) {
     Document* const block = design("Block");
+    const HString part = ToHString(block->lineageId()),
+                  whole = ToHString(design("Holder", {block})->lineageId());
     addBody(block, L"Tower", 8);
     save(block);
-    run("Commands.Start AutomatedDrawingCommand versionUrn string::" +
-        Store::versionId(ToHString(block->lineageId()), 1));
-    Document* const drawing = shown();
-    run("Commands.Start XRefsBUComputeCmd");
-    EXPECT_EQ(drawing->getCustomFlag("IsAutomatedDrawing"), "true");
-    Tests::waitUntil([&] { return drawing->getCustomFlag("IsAutomatedDrawing").empty(); });
-    EXPECT_NEAR(frontShape(drawing), 2, 0.01);
+    closeAll();
+    for (const HString& source : {part, whole}) {
+        open(Store::versionId(source, 1));
+        run("KuCommands.AutomatedDrawingCmd");
+        Document* const drawing = shown();
+        run("Commands.Start XRefsBUComputeCmd");
+        EXPECT_EQ(drawing->getCustomFlag("IsAutomatedDrawing"), "true");
+        Tests::waitUntil([&] { return drawing->getCustomFlag("IsAutomatedDrawing").empty(); });
+        EXPECT_NEAR(frontShape(drawing), 2, 0.01) << source;
+    }
 }
 
 TEST_F(LinkedDesignsTest, ADrawingThatIsFinishedWhileTheUserQuitsIsNotLost) {
