@@ -15,6 +15,7 @@
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
 #include "UI/Commands/Collaboration/Versions/ShowHistoryController.h"
+#include "UI/Commands/Render/Pages/NimboRenderUtility.h"
 
 using namespace Ks;
 using namespace Ku;
@@ -495,6 +496,14 @@ TEST_F(LastWork, AnUploadedSceneOfAnAssemblyIsNotRenderedOnceAComponentHasChange
     const auto before = solids();
     addBody(pin, L"Second", 2);
     save(pin);
+    EXPECT_EQ(solids(), before + 1);
+    closeAll();
+    open(Store::versionId(rack, 1));
+    const JSONNode page;
+    Commands::NimboRenderUtility::fillContext(page);
+    const HString told = page["reservationRestrictions"]["cloudRenderingReservationMessage"].asHString();
+    EXPECT_THAT(told, testing::HasSubstr("not the latest state")) << "the tab has the former pin";
+    EXPECT_EQ(ToHString(attempt("Render.uploadSPD").message), told);
     EXPECT_EQ(solids(), before + 1);
 }
 

@@ -78,17 +78,20 @@ void fillSettingsProvider(const Ks::JSONRef& provider) {
     provider["locale"] = Ks::BootstrapOptionGroup::get()->userLanguage();
 }
 
-/// Forbids cloud rendering if the design has changes that can't be saved. The service renders the saved
-/// version, so the changes would be missing.
+/// Forbids cloud rendering if the design has changes that can't be saved, or older components than its newest
+/// version. The service renders what is saved, so the picture would differ from what the user sees.
 void fillReservationRestrictions(const Ks::JSONRef& restrictions) {
     restrictions.makeEmptyObject();
     Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
-    if (!document || !document->isReadOnly() || Ks::UnsavedWork(document).isEmpty())
+    Ks::IString reason = whyOtherInCloud();
+    if (document && document->isReadOnly() && !Ks::UnsavedWork(document).isEmpty())
+        reason = localizedString("CloudRenderUnsaved",
+                                 "Cloud rendering needs this design saved with your changes.") +
+                 L" " + Ks::DesignStates::get()->of(*document).reason();
+    if (reason.empty())
         return;
     restrictions["cloudRendering"] = "Restricted";
-    restrictions["cloudRenderingReservationMessage"] =
-        localizedString("CloudRenderUnsaved", "Cloud rendering needs this design saved with your changes.") +
-        L" " + Ks::DesignStates::get()->of(*document).reason();
+    restrictions["cloudRenderingReservationMessage"] = reason;
 }
 
 }  // namespace
@@ -102,6 +105,20 @@ Ks::CloudService::CloudFile getActiveCloudFile() {
 bool isActiveDesignUploading() {
     const auto file = getActiveCloudFile();
     return !file.lineageUrn.empty() && file.isUploading();
+}
+
+Ks::IString whyOtherInCloud() {
+    namespace Versions = Ks::EarlierVersions;
+    const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
+    // An earlier version is rendered with the components that it shows.
+    if (!document || !Versions::isBesideWorkingCopy(Ks::toPath(document->path())) ||
+        Versions::isEarlier(Ks::ToHString(document->url())) ||
+        std::ranges::none_of(Versions::shownNow(*document),
+                             [](const auto& component) { return Versions::isEarlier(component.second); }))
+        return {};
+    return localizedString("CloudRenderNotLatest",
+                           "This is not the latest state, since its components were changed. To render it in "
+                           "the cloud, use Save As Latest or Save As first.");
 }
 
 bool waitForDocumentUpload(const std::filesystem::path& file, const std::function<bool()>& isWanted) {

@@ -20,6 +20,8 @@ namespace Commands::NimboRenderUtility {
 /// Returns an empty object if the design isn't in a project.
 Ks::CloudService::CloudFile getActiveCloudFile();
 bool isActiveDesignUploading();
+/// Returns why the service would render newer components than the active design shows. Empty if it doesn't.
+Ks::IString whyOtherInCloud();
 /// Waits until the file is uploaded or its upload can't go on, for example offline. The window can be used
 /// meanwhile. Returns false if `isWanted` returns false, or after two minutes, in which case the user gets an
 /// alert.

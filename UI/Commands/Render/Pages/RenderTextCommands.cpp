@@ -101,6 +101,9 @@ Ks::TextCommandResult uploadSPD(const Ks::TextCommandParameters&) {
         return {1, L"Please wait for design to finish uploading"};
     if (design.versionUrn.empty() || !Ks::UnsavedWork(document).isEmpty())
         return {1, L"Need to save the document first"};
+    // Everybody who renders this version would get the older components.
+    if (const Ks::IString reason = whyOtherInCloud(); !reason.empty())
+        return {1, reason};
 
     const Ks::TemporaryFile scene("spd");
     if (const Ks::Status status = saveSPDFile(scene.path()); status.isError())
