@@ -654,7 +654,6 @@ def take_back(w, undo):
             or design.is_configured and (w.automatic or any(design in each.within() for each in w.tabs))):
         design.parts = former
         raise Impossible
-    design.referring = None
     # A dialog that is still open in this tab would hold back the steps before it.
     w.do("-Commands.Start CommitCommand", f"Commands.Start {'UndoCommand' if undo else 'RedoCommand'}")
     (design.done if undo else design.undone).remove(step)
@@ -750,8 +749,6 @@ def update_assembly(w):
     for part in outdated(design):
         load_newest(w, part)
     w.end_undo(design)  # there is nothing to save
-    # After a component was saved in its own tab, a dialog that was cancelled counts as a change.
-    design.referring = None
     w.look()
 
 

@@ -86,7 +86,7 @@ class Design:
         self.is_drawing = self.is_configured = False
         # The components as the user sees them, by their numbers: what each is, and how far it was moved.
         self.parts = self.saved = {}
-        self.referring = None  # the same as `saved` while it is changed only since a component was saved
+        self.referring = None  # the same as `parts` while it is changed only since a component was saved
         # The number of the next component, and the one that it gets if the design is opened again before a save.
         self.next = self.stored_next = 6
         self.done, self.undone = [], []
@@ -128,7 +128,7 @@ class Design:
     @property
     def has_own_changes(self):
         """Whether the user would be asked about its changes. That its components were saved needs no save here."""
-        return self.changed and self.saved is not self.referring
+        return self.changed and self.parts is not self.referring
 
     @property
     def is_last_save_stored(self):
@@ -181,7 +181,7 @@ class Design:
     def store(self, description, time, offline=False):
         number = self.reserve_numbers()
         self.versions.append(Version(description, self.parts, number, self.shows(), time, self.changed))
-        self.saved = self.parts
+        self.saved, self.referring = self.parts, None
         self.last_saved = self.done[-1].number if self.done else 0
         self.changed_in = None
         self.known = len(self.versions)
@@ -268,7 +268,7 @@ class World:
         design.done.append(Step(self.steps, design, self.active, design.parts, parts))
         design.undone.clear()
         design.reserved |= not self.offline
-        design.parts, design.referring = parts, None
+        design.parts = parts
 
     def insert(self, design, what, number=None):
         """Adds a component, or replaces the one with this number and keeps its place."""
@@ -343,7 +343,7 @@ class World:
                 if shows_it and not each.is_overtaken and each.versions and each.versions[-1].time < time:
                     has_own_changes = each.has_own_changes
                     each.saved = dict(each.saved)
-                    each.referring = None if has_own_changes else each.saved
+                    each.referring = None if has_own_changes else each.parts
                     each.reserved |= not self.offline
 
     def close(self, design):
@@ -368,7 +368,7 @@ class World:
 
     def update(self, design):
         """Components of the active design were brought up to date, which changes it and can't be undone."""
-        design.parts, design.referring = dict(design.parts), None
+        design.parts = dict(design.parts)
         design.reserved = True
         self.end_undo(design)
 

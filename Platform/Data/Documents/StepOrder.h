@@ -12,6 +12,14 @@ namespace StepOrder {
 
 /// The id of the last step.
 int last();
+/// Stands for what the document contains. After it has changed, it has another state, and the former one
+/// again if Undo or Cancel takes back all changes since then. A save also gives it another state.
+struct State {
+    std::uint64_t changesWithoutStep;
+    int lastStep, saves;
+    bool operator==(const State&) const = default;
+};
+State stateOf(const Document& document);
 /// The id of the last step when this one was undone.
 int undoneAt(const Transaction& step);
 Document& documentOf(const Transaction& step);

@@ -95,6 +95,7 @@ public:
     /// Called for each change that undo and redo can reverse, before the document counts it.
     void explain() {
         ++explained_;
+        ++changesInSteps_;
         if (std::exchange(wasDirty_, true) && !document_.isDirty())
             savedAt_.reset();  // the design was saved during a step
     }
@@ -123,7 +124,23 @@ public:
         explained_ = document_.changeCount();
         return former;
     }
-    void forgetSaved() { savedAt_.reset(); }
+    /// Has to be called before the steps are dropped.
+    void forgetSaved() {
+        savedAt_.reset();
+        dropped_ = state().lastStep;
+    }
+    void noteSaved() {
+        viewSavedAt_ = lastStep();
+        ++saves_;
+    }
+    StepOrder::State state() const {
+        const Transaction* const running = document_.transactionMgr()->currentTransaction();
+        return {document_.changeCount() - changesInSteps_,
+                running                 ? running->id()
+                : doneChanges().empty() ? dropped_
+                                        : lastStep(),
+                saves_};
+    }
     /// Whether the design is as it was saved, or with `exceptView` differs only in what is shown.
     bool isSaved(bool exceptView = false) const {
         const auto are = [&](const Changes& steps, bool saved) {
@@ -167,6 +184,11 @@ private:
     int viewSavedAt_ = 0;
     /// The change count that the document has if it was changed only in steps, which undo can reverse.
     std::uint64_t explained_ = 0;
+    /// How many changes undo and redo could reverse when they were made.
+    std::uint64_t changesInSteps_ = 0;
+    /// The last of the steps that can't be undone any more.
+    int dropped_ = 0;
+    int saves_ = 0;
     bool wasDirty_ = false, viewIsRecovered_ = false, recoveredElsewhere_ = false;
     IString recoveredPlace_;
 };
@@ -489,12 +511,15 @@ SavedView::~SavedView() {
 }
 
 void SavedView::noteSaved(const Document& document) {
-    History& history = History::of(document.transactionMgr());
-    history.viewSavedAt(history.lastStep());
+    History::of(document.transactionMgr()).noteSaved();
 }
 
 int StepOrder::last() {
     return lastStepId;
+}
+
+StepOrder::State StepOrder::stateOf(const Document& document) {
+    return History::of(document.transactionMgr()).state();
 }
 
 int StepOrder::undoneAt(const Transaction& step) {

@@ -109,7 +109,7 @@ Ks::IString withMessages(Ks::Document* document, Ks::IString question, const Doc
 
 /// For `noteOnlyLookedAt`.
 struct LookedAt {
-    std::uint64_t changeCount;
+    Ks::StepOrder::State state;
     std::filesystem::path file;
     /// When the file was written that the design shows.
     std::filesystem::file_time_type written = timeOf(file);
@@ -452,28 +452,28 @@ OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, DocumentName name
 }
 
 void noteOnlyLookedAt(const Ks::Document& document, const std::filesystem::path& file) {
-    lookedAt.insert_or_assign(document.sessionWideID(), LookedAt{document.changeCount(), file});
+    lookedAt.insert_or_assign(document.sessionWideID(), LookedAt{Ks::StepOrder::stateOf(document), file});
 }
 
 bool isOnlyLookedAt(const Ks::Document& document) {
     const auto found = lookedAt.find(document.sessionWideID());
-    return found != lookedAt.end() && found->second.changeCount == document.changeCount() &&
+    return found != lookedAt.end() && found->second.state == Ks::StepOrder::stateOf(document) &&
            LookedAt::timeOf(found->second.file) == found->second.written;
 }
 
-/// For `markOnlyReferring`: the documents' change counts after that, by their ids in this session.
-static std::map<std::uint32_t, std::uint64_t> onlyReferring;
+/// For `markOnlyReferring`: the documents' states after that, by their ids in this session.
+static std::map<std::uint32_t, Ks::StepOrder::State> onlyReferring;
 
 static bool isOnlyReferring(const Ks::Document* document) {
     const auto marked = onlyReferring.find(document->sessionWideID());
-    return marked != onlyReferring.end() && marked->second == document->changeCount();
+    return marked != onlyReferring.end() && marked->second == Ks::StepOrder::stateOf(*document);
 }
 
 void markOnlyReferring(Ks::Document& document) {
     const bool hasNoChanges = !document.isDirty() || isOnlyReferring(&document);
     document.markDirty(false);
     if (hasNoChanges)
-        onlyReferring[document.sessionWideID()] = document.changeCount();
+        onlyReferring.insert_or_assign(document.sessionWideID(), Ks::StepOrder::stateOf(document));
 }
 
 bool areOwnChanges(const Documents& lost) {

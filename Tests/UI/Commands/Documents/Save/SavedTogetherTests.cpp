@@ -922,7 +922,19 @@ TEST_F(SavedTogether, ClosingAnAssemblyAsksOnlyAboutChangesThatTheUserHasMadeInI
     savePinInItsTab();
     addBody(top, L"Rail", 1);
     EXPECT_NE(attempt("Commands.Start CloseDocumentCommand").code, 0);
+    const auto move = [&](const char* end) {
+        run("Selections.Set " + ObjectPath(root(top)->instances().front()).toString());
+        run("Commands.Start MoveCommand");
+        run("Commands.SetInput MoveY 77");
+        run("Commands.Start "s + end);
+    };
     savePinInItsTab();
+    move("CommitCommand");
+    run("Dashboard.SaveCmd Moved");
+    run("Commands.Start UndoCommand");
+    EXPECT_NE(attempt("Commands.Start CloseDocumentCommand").code, 0) << "the movement is saved";
+    savePinInItsTab();
+    move("CancelCommand");
     EXPECT_EQ(attempt("Commands.Start CloseDocumentCommand").code, 0);
 }
 

@@ -560,6 +560,13 @@ TEST_F(UnsavedWorkTest, ContainsWhatWasEnteredIntoAnOpenDialog) {
 
 TEST_F(UnsavedWorkTest, IsAskedAboutIfAFileThatWasOnlyLookedAtHasChanged) {
     const auto file = Tests::newFolder() / "Wedge.stl";
+    const std::function<void()> nothing = [] {};
+    const std::function<void()> renameAndUndo = [&] {
+        TransactionScope step(shown()->transactionMgr(), L"Rename");
+        root(shown())->bodies().at(0)->name(L"Block");
+        step.commit();
+        run("Commands.Start UndoCommand");
+    };
     const std::function<void()> enter = [&] {
         run("Commands.Start GroundPlaneOffsetCommand");
         run("Commands.SetInput GroundPlaneOffsetAdaptiveInput false");
@@ -570,15 +577,16 @@ TEST_F(UnsavedWorkTest, IsAskedAboutIfAFileThatWasOnlyLookedAtHasChanged) {
         std::filesystem::last_write_time(
             file, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
     };
-    for (const auto& change : {std::function<void()>(), enter, remove, replace}) {
+    for (const auto& [change, asks] :
+         {std::pair(nothing, false), std::pair(renameAndUndo, false), std::pair(enter, true),
+          std::pair(remove, true), std::pair(replace, true)}) {
         std::filesystem::copy_file(Tests::sourceFolder() / "Tests/Files/Wedge.stl", file,
                                    std::filesystem::copy_options::overwrite_existing);
         run("Document.Open \"" + file.string() + "\"");
-        if (change)
-            change();
+        change();
         Ku::ScriptedAnswers::get()->add(L"Cancel");
         attempt("KuClientCommands.CloseDocumentCmd");
-        EXPECT_EQ(documents->documents(), change ? 1 : 0);
+        EXPECT_EQ(documents->documents(), asks ? 1 : 0);
         Ku::ScriptedAnswers::get()->clear();
         closeAll();
     }
