@@ -347,6 +347,8 @@ static bool saveMadeInPlace(Document* component, const std::vector<Document*>& h
     if (component->parentFolderUrn().empty() && !assembly.isCloud() && !assembly.path().empty()) {
         saveBeside(assembly, component, status);
     } else {
+        if (component->parentFolderUrn().empty())
+            component->parentFolderUrn(assembly.parentFolderUrn());
         InPlaceCreatedXRefDocSaveEvent event(component, Event::plain);
         DocumentEventSource::get()->fireSaveInPlaceCreatedXRefDoc(event);
         status += event.status();

@@ -239,15 +239,18 @@ bool checkIfProperLocationSetForCIP(Ks::Document* document, const Ks::IString& p
     // New components of an ordinary file become files beside it.
     if (!session || session->document() != document || (!folder && Ks::Utility::isPlainFile(*document)))
         return true;
+    const auto ownFolder = [&] { return folder ? folder : folderOf(document); };
     std::vector<Ks::Document*> misplaced;
     for (Ks::Document* inner : Ks::Utility::getSavableDocuments(document)) {
+        // Components that were made before their assembly had a folder are saved in the same one.
         if (inner != document && inner->path().empty() &&
-            isMisplaced(folderOf(inner), onlyProject(projectId)))
+            isMisplaced(inner->parentFolderUrn().empty() ? ownFolder() : folderOf(inner),
+                        onlyProject(projectId)))
             misplaced.push_back(inner);
     }
     if (misplaced.empty())
         return true;
-    QTMissingLocationDialog dialog(misplaced, onlyProject(projectId), folder ? folder : folderOf(document));
+    QTMissingLocationDialog dialog(misplaced, onlyProject(projectId), ownFolder());
     if (dialog.doModal() != QDialog::Accepted)
         return false;
     for (Ks::Document* inner : misplaced)

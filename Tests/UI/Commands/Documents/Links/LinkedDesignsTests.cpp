@@ -2412,7 +2412,6 @@ TEST_F(LinkedDesignsTest, NewComponentsWithTheNameOfAnotherDesignGetNumbers) {
 
     newDesign(L"Untitled");
     run("Document.NewComponentInPlace Rack");
-    click({L"okButton"});
     run("Dashboard.SaveCmd Saved Rack");
     waitForUploads();
     EXPECT_EQ(service.usedBy(item("Rack (2)", home).id).size(), 1u) << "the assembly must keep its name";
