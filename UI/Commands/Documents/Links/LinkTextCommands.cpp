@@ -54,8 +54,9 @@ Result noSource(const IString& name) {
     return {1, L"The current team has no file \"" + name + L"\""};
 }
 
-/// Finds the file that a person means by a name: an open design, or else a file of the current team. A URN or
-/// a path such as "CBNP:1:L=Project/Design" names exactly one.
+/// Finds the file that a person means by a name: an open design, or else a file of the current team. The name
+/// of a tab with an earlier version means that version. A URN or a path such as "CBNP:1:L=Project/Design"
+/// names exactly one.
 Result findSource(const Document& target, const IString& text, Ks::HString& source) {
     using Ks::CloudBrowser::Transcript::Object;
     if (Ks::LinkUtility::isLineageURIOrVersionURI(text)) {
@@ -70,8 +71,11 @@ Result findSource(const Document& target, const IString& text, Ks::HString& sour
     std::set<Ks::HString> designs, others;
     for (const Document* open : Ks::DocumentNames::documentsNamed(text)) {
         if (open->isCloud() && open->findAsset(Ks::veltraAssetType) &&
-            open->lineageId() != target.lineageId())
-            designs.insert(Ks::ToHString(open->lineageId()));
+            open->lineageId() != target.lineageId()) {
+            const bool isVersion = Ks::EarlierVersions::isEarlierVersion(*open) &&
+                                   Ks::Strings::equalIgnoringCase(open->displayName(), text);
+            designs.insert(Ks::ToHString(isVersion ? open->url() : open->lineageId()));
+        }
     }
     if (designs.size() != 1) {
         const auto add = [&](const Ks::HString& extension, const Ks::HString& id) {
@@ -97,7 +101,8 @@ Result findSource(const Document& target, const IString& text, Ks::HString& sour
     if (found.size() > 1) {
         IString paths;
         for (const Ks::HString& id : found)
-            paths += L"\n" + Ks::Strings::quote(Object::toPath(id, Object::file));
+            paths += L"\n" + Ks::Strings::quote(Object::toPath(
+                                 id, Ks::LinkUtility::isVersionURI(id) ? Object::version : Object::file));
         return {1, L"Several files have this name. Name one by its path:" + paths};
     }
     source = *found.begin();

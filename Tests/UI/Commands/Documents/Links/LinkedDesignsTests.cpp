@@ -364,6 +364,19 @@ TEST_F(LinkedDesignsTest, ADesignIsDerivedByItsPathIfAnotherOneHasItsName) {
     EXPECT_EQ(root(other)->bounds().size().z, 1);
 }
 
+TEST_F(LinkedDesignsTest, TheNameOfATabWithAnEarlierVersionDerivesThatVersion) {
+    Document* const rod = design("Rod");
+    addBody(rod, L"Rib", 3);
+    const HString id = save(rod);
+    closeAll();
+    const HString tab = ToHString(open(Store::versionId(id, 1))->displayName());
+    for (const auto& [name, height] : {std::pair(tab, 1), std::pair(HString("Rod"), 3)}) {
+        Document* const holder = newDesign(L"Holder");
+        run("Document.Derive \"" + name + '"');
+        EXPECT_EQ(root(holder)->bounds().size().z, height) << name;
+    }
+}
+
 TEST_F(LinkedDesignsTest, ACircleOfReferencesIsExportedOnce) {
     Document* const inner = design("Inner");
     Document* const outer = design("Outer", {inner});
