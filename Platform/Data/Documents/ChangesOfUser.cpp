@@ -69,8 +69,8 @@ private:
 };
 auto& replays = *new Replays;
 
-/// For `GivenUp`, by the documents' ids in this session.
-auto& givenUp = *new std::set<std::uint32_t>;
+/// For `LeftOut`, by the documents' ids in this session.
+auto& leftOut = *new std::set<std::uint32_t>;
 
 }  // namespace
 
@@ -79,7 +79,7 @@ bool areIn(const Document& document) {
 }
 
 bool areLeftOut(const Document& document) {
-    return givenUp.contains(document.sessionWideID()) ||
+    return leftOut.contains(document.sessionWideID()) ||
            (!replays.isDecided && replays.before(document) == document.changeCount());
 }
 
@@ -97,15 +97,15 @@ Decision::~Decision() {
     replays.isDecided = outer_;
 }
 
-GivenUp::GivenUp() : outer_(givenUp) {}
+LeftOut::LeftOut() : outer_(leftOut) {}
 
-GivenUp::~GivenUp() {
-    givenUp = outer_;
+LeftOut::~LeftOut() {
+    leftOut = outer_;
 }
 
-void GivenUp::add(const std::vector<Document*>& lost) {
+void LeftOut::add(const std::vector<Document*>& lost) {
     for (const Document* const each : lost)
-        givenUp.insert(each->sessionWideID());
+        leftOut.insert(each->sessionWideID());
 }
 
 }  // namespace Ks::ChangesOfUser

@@ -17,7 +17,7 @@ namespace ChangesOfUser {
 /// Whether the document has such changes now.
 bool areIn(const Document& document);
 /// Whether the save of an assembly has to leave this component as it is, since it has no other changes, or
-/// since the user has `GivenUp` its changes.
+/// since the user has given up its changes, see `LeftOut`.
 bool areLeftOut(const Document& document);
 /// Whether the step was made before the present replay, in any design. The replay neither undoes nor redoes
 /// it.
@@ -41,12 +41,12 @@ private:
 /// The changes that the user has given up while he is still asked about other designs that close together
 /// with theirs. He may cancel, so the designs keep these changes, but as long as this object exists, the save
 /// of an assembly leaves them out.
-class GivenUp {
+class LeftOut {
 public:
-    GivenUp();
-    ~GivenUp();
-    GivenUp(const GivenUp&) = delete;
-    GivenUp& operator=(const GivenUp&) = delete;
+    LeftOut();
+    ~LeftOut();
+    LeftOut(const LeftOut&) = delete;
+    LeftOut& operator=(const LeftOut&) = delete;
 
     void add(const std::vector<Document*>& lost);
 

@@ -35,7 +35,7 @@ protected:
         // While the user is asked about one document, other documents may be closed or changed. So the next
         // one is looked for only after each question.
         std::set<const Document*> givenUp;
-        ChangesOfUser::GivenUp changes;
+        ChangesOfUser::LeftOut leftOut;
         const auto needsQuestion = [&](const StrongRef<Document>& document) {
             return open->isValid(document.get()) && !document->openedForReference() &&
                    !givenUp.contains(document.get()) && !Utility::lostWith(document.get(), documents).empty();
@@ -54,7 +54,7 @@ protected:
             // He isn't asked about a design that has only changed because a component was saved.
             const auto lost = Utility::lostWith(next->get(), documents);
             if (Ku::Commands::Utils::areOwnChanges(lost))
-                changes.add(lost);
+                leftOut.add(lost);
         }
     }
 };
