@@ -61,6 +61,21 @@ protected:
         if (saves)
             run("Dashboard.SaveCmd Saved");
     }
+    /// The user changes "Pin" offline in one of its tabs, "Top" or "Pin", and saves it there. Before that
+    /// arrives, a colleague converts "Pin".
+    void changeWhileConverted(Document* tab) {
+        run("KuCommands.WorkOffline 1");
+        if (tab == top) {
+            changeInPlace(pin);
+        } else {
+            addBody(pin, L"Rod", 2);
+            activate(pin);
+            run("Dashboard.SaveCmd Saved");
+        }
+        run("Store.Colleague convert Pin");
+        run("KuCommands.WorkOffline 0");
+        waitForUploads();
+    }
     /// Saves the design, and returns what the dialog says about other ones.
     HString noteOfSave(Document* saved) {
         activate(saved);
@@ -715,11 +730,7 @@ TEST_F(SavedTogether, AnAssemblyCanBeSavedWithTheNewVersionOfAComponentButNotWit
 }
 
 TEST_F(SavedTogether, AnAssemblyShowsTheSeparateCopyOfAComponentThatAColleagueHasConverted) {
-    run("KuCommands.WorkOffline 1");
-    changeInPlace(pin);
-    run("Store.Colleague convert Pin");
-    run("KuCommands.WorkOffline 0");
-    waitForUploads();
+    changeWhileConverted(top);
     const auto shown = [](const HString& design) {
         std::vector<std::size_t> bodies;
         for (const auto* instance : root(open(design))->instances()) {
@@ -957,11 +968,7 @@ TEST_F(SavedTogether, ARecoveredAssemblyShowsTheSeparateCopyThatItsComponentHasB
 }
 
 TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColleagueHasConverted) {
-    run("KuCommands.WorkOffline 1");
-    changeInPlace(pin);
-    run("Store.Colleague convert Pin");
-    run("KuCommands.WorkOffline 0");
-    waitForUploads();
+    changeWhileConverted(top);
     Tests::waitUntil([&] { return EarlierVersions::isOutdated(*top); });
     // A comment belongs to this version.
     EXPECT_EQ(EarlierVersions::openVersion(*top)->versionUrn, service.item(topId)->tipVersionId());
@@ -992,11 +999,7 @@ TEST_F(SavedTogether, UpdateReferencesKeepsTheUsersChangesToAComponentThatAColle
 
 TEST_F(SavedTogether, AReportNamesNoConfigurationInPlaceOfWhichAnUpdateShowsTheSeparateCopy) {
     Document* const drawing = drawingOf(rig, "Sheet");
-    run("KuCommands.WorkOffline 1");
-    changeInPlace(pin);
-    run("Store.Colleague convert Pin");
-    run("KuCommands.WorkOffline 0");
-    waitForUploads();
+    changeWhileConverted(top);
     run("Store.Colleague save Rig");
     pin->close();
     for (const auto& [open, way] :
@@ -1009,13 +1012,7 @@ TEST_F(SavedTogether, AReportNamesNoConfigurationInPlaceOfWhichAnUpdateShowsTheS
 }
 
 TEST_F(SavedTogether, ADrawingShowsTheUsersChangesToAConvertedComponentOnceItsAssemblyIsSavedWithThem) {
-    run("KuCommands.WorkOffline 1");
-    addBody(pin, L"Rod", 2);
-    activate(pin);
-    run("Dashboard.SaveCmd Saved");
-    run("Store.Colleague convert Pin");
-    run("KuCommands.WorkOffline 0");
-    waitForUploads();
+    changeWhileConverted(pin);
     pin->close();
     for (const char* const line : {"KuCommands.NewDrawingFromDesignCmd", "Document.Derive /new"}) {
         activate(rig);
@@ -1031,13 +1028,7 @@ TEST_F(SavedTogether, ADrawingShowsTheUsersChangesToAConvertedComponentOnceItsAs
 
 TEST_F(SavedTogether, UpdateReferencesSaysWhereTheChangesToAConvertedComponentAre) {
     Document* const kit = design("Kit", {rig});
-    run("KuCommands.WorkOffline 1");
-    addBody(pin, L"Rod", 2);
-    activate(pin);
-    run("Dashboard.SaveCmd Saved");
-    run("Store.Colleague convert Pin");
-    run("KuCommands.WorkOffline 0");
-    waitForUploads();
+    changeWhileConverted(pin);
     for (Document* const other : {top, rig, pin})
         other->close();
     activate(kit);
