@@ -80,10 +80,10 @@ bool addReferences(const Item& item, std::map<HString, Item>& all) {
 
 // ---- what the user has decided
 
-/// The file with the last decision about each link, and with the roles that the user has given people in
-/// teams and projects. It isn't in the folder of the service. So it stays when a backup is put back, in which
-/// links can be active that the user has switched off since, and people can have access that he has taken
-/// away.
+/// The file with the last decision about each link, with the links whose designs are deleted, and with the
+/// roles that the user has given people in teams and projects. It isn't in the folder of the service. So it
+/// stays when a backup is put back, in which links can be active that the user has switched off since, and
+/// people can have access that he has taken away.
 fs::path decisionsFile() {
     return PathInfo::userDataDirectoryLocal() / "links.json";
 }
@@ -106,6 +106,32 @@ HString decisionOf(const std::optional<PublicLink>& link) {
 
 void remember(const HString& linkId, const std::optional<PublicLink>& link) {
     changeDecisions([&](const JSONRef& decisions) { decisions[linkId] = decisionOf(link); });
+}
+
+/// The version with which a link is stored, without checking the password. Empty if there is no such link.
+HString versionOf(const HString& linkId) {
+    HString version;
+    service().opensPublicLink(linkId, {}, version);
+    return version;
+}
+
+bool isDeleted(const Item& item) {
+    return item.trashed || !service().project(item.projectId);
+}
+
+/// The ids of links, each with whether its design is deleted.
+constexpr const char* linksOfDeleted = "links of deleted designs";
+
+/// Called when designs were deleted or restored.
+void noteDeletions() {
+    const JSONNode decisions = readJSONFile(decisionsFile());
+    for (const JSONRef& decision : decisions.children()) {
+        const HString linkId = decision.name();
+        const auto item = service().item(lineageOfVersion(versionOf(linkId)));
+        if (item && isDeleted(*item) != decisions[linksOfDeleted][linkId].asBool())
+            changeDecisions(
+                [&](const JSONRef& changed) { changed[linksOfDeleted][linkId] = isDeleted(*item); });
+    }
 }
 
 IString text(const char* key, const char* english) {
@@ -136,19 +162,24 @@ struct ChangedLink {
 /// ones. Returns the other changed links.
 std::vector<ChangedLink> tellOfConverted() {
     std::vector<ChangedLink> others;
-    for (const JSONRef& decision : readJSONFile(decisionsFile()).children()) {
-        HString version;
-        service().opensPublicLink(decision.name(), {}, version);
+    const JSONNode decisions = readJSONFile(decisionsFile());
+    for (const JSONRef& decision : decisions.children()) {
+        const HString version = versionOf(decision.name());
         const auto link = service().publicLink(version);
         const auto item = service().item(lineageOfVersion(version));
-        if (!link || !item || decisionOf(link) == decision.asHString())
+        if (!link || !item)
+            continue;
+        // Whoever deletes a design also switches its link off.
+        const bool isBack = decisions[linksOfDeleted][link->id].asBool() && !isDeleted(*item);
+        const HString wanted = isBack ? decisionOf({}) : decision.asHString();
+        if (decisionOf(link) == wanted)
             continue;
         if (item->subType == CloudFileUtility::ConfiguredDesignSubType &&
-            decisionOf(link) + " download" == decision.asHString()) {
+            decisionOf(link) + " download" == wanted) {
             tellOfConverted(*item);
             remember(link->id, link);
         } else {
-            others.push_back({decision.asHString(), *link, *item});
+            others.push_back({wanted, *link, *item});
         }
     }
     return others;
@@ -202,13 +233,29 @@ void applyDecisions() {
              text("LinksRevived", "A backup has brought back older settings of public links:") + L" " +
              names + L". " +
              text("LinksRevivedAdvice",
-                  "Links that you had switched off since are off again, and those whose password you had "
-                  "changed need a new one. Check them with Share File Link.")});
+                  "Links that you had switched off since, or whose designs were deleted, are off again, and "
+                  "those whose password you had changed need a new one. Check them with Share File Link.")});
 }
 
 /// The roles that the user has given others last, by place and person. Earlier versions have stored only who
 /// was removed, as `true`, which reads as no role.
 constexpr const char* memberRoles = "removed members";
+
+/// A project keeps the roles of people who aren't in its team, but these have no effect.
+bool hasAccess(const Member& member, const HString& placeId) {
+    const LocalServiceActor person(member.userId);
+    return service().role(placeId, true) != Role::none;
+}
+
+/// Called when the user has moved a project to another team. Notes who has lost it.
+void noteLeftBehind(const HString& projectId) {
+    changeDecisions([&](const JSONRef& decisions) {
+        for (const Member& member : service().members(projectId)) {
+            if (!hasAccess(member, projectId))
+                decisions[memberRoles][projectId][member.userId] = int(Role::none);
+        }
+    });
+}
 
 /// Returns the people who have a higher role than the user has given them last, each with the place. From now
 /// on, that role counts as given.
@@ -217,7 +264,7 @@ IString takeRaisedMembers() {
     for (const JSONRef& place : readJSONFile(decisionsFile())[memberRoles].children()) {
         for (const Member& member : service().members(place.name())) {
             if (!place.exists(member.userId) || int(member.role) <= place[member.userId].asInt() ||
-                member.status != "ACTIVE")
+                member.status != "ACTIVE" || !hasAccess(member, place.name()))
                 continue;
             const auto project = service().project(place.name());
             const HString name =
@@ -244,7 +291,9 @@ void tellOfRaisedMembers() {
          .message =
              text("MembersReturned", "A backup has brought back permissions that you had taken away since:") +
              L" " + names + L". " +
-             text("MembersReturnedAdvice", "Take them away again in the list of members.")});
+             text("MembersReturnedAdvice",
+                  "Take them away again in the list of members. If you had transferred a project since, "
+                  "transfer it again.")});
 }
 
 class Decisions : LocalServiceEventSite {
@@ -257,11 +306,16 @@ private:
         // that this ends its downloads.
         if (event.kind == LocalServiceEvent::publicLink && event.action == LocalServiceEvent::added)
             tellOfConverted();
+        if (concernsLinks(event))
+            noteDeletions();
+        const bool isOwn = event.userId == service().currentUserId();
+        if (event.kind == LocalServiceEvent::project && event.action == LocalServiceEvent::removed && isOwn)
+            noteLeftBehind(event.id);
         if (event.kind != LocalServiceEvent::member)
             return;
         if (event.action != LocalServiceEvent::removed)
             takeRaisedMembers();
-        if (event.userId != service().currentUserId() || event.id == event.userId)
+        if (!isOwn || event.id == event.userId)
             return;
         const auto members = service().members(event.placeId);
         const auto member = std::ranges::find(members, event.id, &Member::userId);
@@ -275,6 +329,13 @@ private:
             for (const auto& [placeId, role] : roles)
                 decisions[memberRoles][placeId][event.id] = int(role);
         });
+    }
+
+    /// Whether designs with links can have been deleted or restored.
+    static bool concernsLinks(const LocalServiceEvent& event) {
+        return event.kind == LocalServiceEvent::item
+                   ? service().publicLink(versionId(event.id, 1)).has_value()
+                   : event.kind == LocalServiceEvent::folder || event.kind == LocalServiceEvent::project;
     }
 };
 
@@ -401,7 +462,8 @@ private:
 
     bool listen(int port) {
         auto server = std::make_unique<GuardedServer>([](const Request& request, Response& response) {
-            const bool isLink = request.path.starts_with("/s/") && versionOf(request.path.substr(3, 32));
+            const bool isLink =
+                request.path.starts_with("/s/") && !versionOf(request.path.substr(3, 32)).empty();
             if (!isLink)
                 answerAsEnded(response);
             return isLink;
@@ -423,13 +485,6 @@ private:
 
     static void answerAsEnded(Response& response) {
         answerWithPage(response, 404, word("This link does not work any more"));
-    }
-
-    /// The version with which a link is stored, without checking the password.
-    static std::optional<HString> versionOf(const HString& linkId) {
-        HString version;
-        service().opensPublicLink(linkId, {}, version);
-        return version.empty() ? std::nullopt : std::optional(version);
     }
 
     /// The state of a link with a password.
@@ -468,7 +523,7 @@ private:
 
     void visit(const Request& request, Response& response) {
         const LocalServiceActor owner(service().localUserId());
-        const HString version = versionOf(request.matches[1]).value_or("");
+        const HString version = versionOf(request.matches[1]);
         const auto item = service().item(lineageOfVersion(version));
         const auto link = service().publicLink(version);
         if (!link || !item || !mayShare(*item) || isSwitchedOff(*item))

@@ -301,12 +301,16 @@ TEST_F(Sharing, ABackupOpensNoLinkThatItsOwnerHasClosed) {
     const fs::path data = PathInfo::userDataDirectory() / "service", backup = Tests::newFolder() / "service";
     const HString project = ownProject().id;
     const HString team = CloudBrowser::Browser::get()->currentHubId();
-    for (const HString name : {"Ann", "Bob", "Cleo", "Dora", "Eve"}) {
+    for (const HString name : {"Ann", "Bob", "Cleo", "Dora", "Eve", "Fay", "Gil"}) {
         ASSERT_TRUE(service.saveUser({name, name, {}, name + "@varn.local"}).isOk());
+        ASSERT_TRUE(service.setMember(team, {name, Store::Role::reader}).isOk());
         ASSERT_TRUE(service.setMember(project, {name, Store::Role::editor}).isOk());
     }
+    Store::Project gears;
+    ASSERT_TRUE(service.createProject(team, "Gears", gears).isOk());
+    for (const HString name : {"Fay", "Gil"})
+        ASSERT_TRUE(service.setMember(gears.id, {name, Store::Role::editor}).isOk());
     ASSERT_TRUE(service.setMember(team, {"Dora", Store::Role::editor}).isOk());
-    ASSERT_TRUE(service.setMember(team, {"Eve", Store::Role::reader}).isOk());
     Document* const frame = design("Frame");
     const HString url = ask("createPublicLink", bracket, "{}")["url"].asHString();
     const HString frameUrl = ask("createPublicLink", frame, "{}")["url"].asHString();
@@ -314,6 +318,8 @@ TEST_F(Sharing, ABackupOpensNoLinkThatItsOwnerHasClosed) {
     const HString lidUrl =
         ask("createPublicLink", lid, R"({"passwordProtected": true, "password": "known to many"})")["url"]
             .asHString();
+    Document* const plate = design("Plate");
+    const HString plateUrl = ask("createPublicLink", plate, "{}")["url"].asHString();
     const auto copy = [&](const fs::path& from, const fs::path& to) {
         ServiceServer::get()->stop();
         service.close();
@@ -322,8 +328,15 @@ TEST_F(Sharing, ABackupOpensNoLinkThatItsOwnerHasClosed) {
         ServiceServer::get()->address();
     };
     copy(data, backup);
+    ASSERT_TRUE(service.trashItem(ToHString(frame->lineageId())).isOk());
     ask("expirePublicLink", bracket);
     ask("updatePublicLink", lid, R"({"password": "sesame"})");
+    ASSERT_TRUE(service.trashItem(ToHString(frame->lineageId()), false).isOk());
+    ASSERT_TRUE(service.trashItem(ToHString(plate->lineageId())).isOk());
+    Store::Hub other;
+    ASSERT_TRUE(service.createHub("Other", "business", other).isOk());
+    ASSERT_TRUE(service.setMember(other.id, {"Gil", Store::Role::reader}).isOk());
+    ASSERT_TRUE(service.moveProject(gears.id, other.id).isOk());
     for (const HString name : {"Ann", "Bob"})
         ASSERT_TRUE(service.removeMember(project, name).isOk());
     ASSERT_TRUE(service.setMember(project, {"Bob", Store::Role::editor}).isOk());
@@ -341,6 +354,7 @@ TEST_F(Sharing, ABackupOpensNoLinkThatItsOwnerHasClosed) {
         SCOPED_TRACE(time);
         copy(backup, data);
         EXPECT_EQ(visit(url).getCode(), 404);
+        EXPECT_EQ(visit(plateUrl).getCode(), 404);
         EXPECT_EQ(visit(frameUrl).getCode(), 200);
         for (const char* password : {"known to many", "sesame"})
             EXPECT_EQ(visit(lidUrl, password).getCode(), 403);
@@ -355,11 +369,12 @@ TEST_F(Sharing, ABackupOpensNoLinkThatItsOwnerHasClosed) {
         return HString();
     };
     Tests::waitUntil([&] { return !told(L"RevivedLinks").empty() && !told(L"ReturnedMembers").empty(); });
-    EXPECT_THAT(told(L"RevivedLinks"),
-                testing::AllOf(HasSubstr("Bracket"), HasSubstr("Lid"), Not(HasSubstr("Frame"))));
+    EXPECT_THAT(told(L"RevivedLinks"), testing::AllOf(HasSubstr("Bracket"), HasSubstr("Lid"),
+                                                      HasSubstr("Plate"), Not(HasSubstr("Frame"))));
     EXPECT_THAT(told(L"ReturnedMembers"),
                 testing::AllOf(HasSubstr("Ann ("), HasSubstr("Cleo ("), Not(HasSubstr("Bob")),
-                               HasSubstr("Dora (" + service.hub(team)->name), HasSubstr("Eve (")));
+                               HasSubstr("Dora (" + service.hub(team)->name), HasSubstr("Eve ("),
+                               HasSubstr("Fay (Gears)"), Not(HasSubstr("Gil"))));
 }
 
 TEST_F(Sharing, ALinkStaysWithADesignThatAColleagueConverts) {
