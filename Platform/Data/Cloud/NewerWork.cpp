@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/NewerWork.h"
 
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
@@ -9,11 +10,17 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Service/LocalService.h"
 
+#include <boost/format.hpp>
+
 namespace Ks {
 
 namespace {
 
 using Link = std::shared_ptr<LinkInfo>;
+
+IString text(const char* key, const char* english) {
+    return StringTable::getLocalizedString("KsData", key, english);
+}
 
 class Search {
 public:
@@ -21,6 +28,8 @@ public:
         : open_(open), isForAll_(isForAll), isFixed_(EarlierVersions::isEarlierVersion(open)) {
         if (isForAll)
             lost_ = CloudService::recoverableDesigns();
+        if (isFixed_)
+            whyFixed_ = text("ShownAsThen", "An earlier version shows its components as they were then.");
     }
 
     std::vector<NewerWork> run() {
@@ -102,9 +111,16 @@ private:
             add(NewerWork::update, link, ToHString(component.lineageId()));
             found_.back().name = way_.back();
         }
-        const bool isFixedHere = isOlder || EarlierVersions::isPinned(*link);
-        const bool wasFixed = std::exchange(isFixed_, isFixed_ || isFixedHere);
+        const bool isPinned = EarlierVersions::isPinned(*link);
+        const bool wasFixed = std::exchange(isFixed_, isFixed_ || isOlder || isPinned);
+        const IString whyFixed = whyFixed_;
+        if (isPinned)
+            whyFixed_ = (boost::wformat(text("StaysInChosenVersion",
+                                             "It stays as it was in the version that was chosen for %1%.")) %
+                         way_.back())
+                            .str();
         lookAt(component);
+        whyFixed_ = whyFixed;
         isFixed_ = wasFixed;
         way_.pop_back();
     }
@@ -245,6 +261,11 @@ private:
         // What waits for its upload becomes the next version.
         const int newest = std::max(state.latestVersion, Store::numberOfVersion(urn) + 1);
         found_.push_back({remedy, link, Store::versionId(lineage, newest), state.name, reason, way_});
+        if (remedy == NewerWork::none)
+            found_.back().whyFixed =
+                EarlierVersions::isPinned(*link)
+                    ? text("StaysAtChosenVersion", "It stays at the version that was chosen for it.")
+                    : whyFixed_;
         if (link->keepsGeometry() && lineage != ToHString(link->lineageId()))
             found_.back().way.push_back(nameOfPart(*link, urn));
     }
@@ -255,6 +276,8 @@ private:
     /// version, or a design that leads here is missing, a deleted configuration, or shown in an older
     /// version.
     bool isFixed_;
+    /// What `NewerWork::whyFixed` is here.
+    IString whyFixed_;
     std::set<HString> lost_;
     std::vector<IString> way_;
     std::set<const Document*> seen_;

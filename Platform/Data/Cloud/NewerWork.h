@@ -33,6 +33,8 @@ struct NewerWork {
     IString reason;
     /// The names of the designs that lead to it, from the open one.
     std::vector<IString> way;
+    /// Why an update keeps the older version, if a user has chosen that or has opened an earlier version.
+    IString whyFixed;
 
     /// Returns only what has the remedies `update`, `updateBetween` and `replace` and doesn't need a save
     /// that is refused to the user, so quickly that it can be called after each change. While the service is

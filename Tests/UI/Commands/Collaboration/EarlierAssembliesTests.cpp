@@ -345,6 +345,20 @@ TEST_F(EarlierAssemblies, NameTheComponentsThatTheyCannotShowAnyMore) {
     EXPECT_THAT(told.text, testing::EndsWith(":<br>Pin v2"));
 }
 
+TEST_F(EarlierAssemblies, StayAsTheyWereAndAReportSaysWhy) {
+    Document* const box = design("Box", {rig});
+    for (Document* const changed : {pin, rig})
+        change(changed);
+    ASSERT_TRUE(
+        EarlierVersions::show(*box, *root(box)->instances().at(0)->linkInfo(), versionOf(rig, 1)).isOk());
+    activate(box);
+    EXPECT_THAT(run("Document.DumpOODReferences"),
+                testing::HasSubstr("Pin]\t\tIt stays as it was in the version that was chosen for Rig."));
+    open(versionOf(top, 1));
+    EXPECT_THAT(run("Document.DumpOODReferences"),
+                testing::HasSubstr("Pin]\t\tAn earlier version shows its components as they were then."));
+}
+
 TEST_F(EarlierAssemblies, NameAComponentInAFolderThatTheUserMayNotOpen) {
     const HString version = versionOf(pin, 1);
     run("Store.Colleague move Pin Parts");

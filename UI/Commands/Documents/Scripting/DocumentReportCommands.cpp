@@ -4,7 +4,6 @@
 #include "Platform/Base/Product.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
-#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/NewerWork.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignExperience.h"
@@ -105,9 +104,8 @@ Ks::IString outOfDateReferences(const Ks::Document& document) {
         Ks::IString chain;
         for (const Ks::IString& design : newer.way)
             chain += (chain.empty() ? L"" : L" >> ") + design;
-        const bool isChosen = newer.reason.empty() && Ks::EarlierVersions::isPinned(*newer.link);
         text += L"\n   Reference Path [" + kind + L"] => [" + chain + L"]\t\t" +
-                (isChosen ? L"It stays at the version that was chosen for it." : newer.reason);
+                (newer.reason.empty() ? newer.whyFixed : newer.reason);
     }
     return text;
 }
