@@ -53,6 +53,7 @@ def load_newest(w, design):
     """An assembly can have shown an older version of a design that is opened or inserted now."""
     if design.is_overtaken and design not in w.tabs and not w.has_changes(design):
         design.known = len(design.versions)
+        design.next = design.stored_next = design.versions[-1].next
         design.done, design.undone = [], []
 
 
