@@ -376,6 +376,12 @@ def draw_active(w):
     save(w)
 
 
+def update(design):
+    """Brings everything up to date in the active design. It counts as failed if components have older bodies, which are
+    only updated in their own tabs."""
+    return f"{'-' * design.keeps_older}Commands.Start XRefsBUComputeCmd"
+
+
 @act(5)
 def update_references(w):
     """Updates a drawing or derived design after its source was saved."""
@@ -388,8 +394,8 @@ def update_references(w):
     insert_mark_into(w, shown.source)
     save(w)
     show(w, design)
-    w.do("Store.Tree", "Commands.Start XRefsBUComputeCmd")
     w.change(design, {0: (type(shown)(shown.source), 0)})
+    w.do("Store.Tree", update(design))
     w.look()
 
 
@@ -746,7 +752,7 @@ def update_assembly(w):
     if not outdated(design):
         let_colleague_save(w, w.pick(parts(design)))
     w.do("Store.Tree", f"Selections.Set {w.pick(design.parts)}", "Commands.Start MoveCommand",
-         "Commands.SetInput MoveY 77", "Commands.Start XRefsBUComputeCmd", "Commands.Start CancelCommand")
+         "Commands.SetInput MoveY 77", update(design), "Commands.Start CancelCommand")
     for part in outdated(design):
         load_newest(w, part)
     w.end_undo(design)  # there is nothing to save

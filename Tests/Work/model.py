@@ -33,9 +33,12 @@ class Mark:
 class Derived:
     """The bodies that a design has taken over from another one. They follow it only when the user updates them."""
 
+    versions = {}
+
     def __init__(self, source):
         self.source = source
         self.marks = source.shows(stored=True)
+        self.versions = {each: each.in_project.time for each in {source} | source.within()}  # that the bodies are from
 
     def shows(self, moved=0, *_):
         return [(number, by + moved) for number, by in self.marks]
@@ -172,6 +175,15 @@ class Design:
             new |= parts - found
             found |= parts
         return found
+
+    @property
+    def keeps_older(self):
+        """Whether something in this design has taken over bodies that the project has newer versions of."""
+        def are_older(parts):
+            taken = [what.versions for what, _ in parts.values() if isinstance(what, Derived)]
+            return any(each.in_project.time != time or are_older(each.in_project.parts)
+                       for versions in taken for each, time in versions.items())
+        return any(are_older(each.parts) for each in {self} | self.within())
 
     def reserve_numbers(self):
         """A file knows only the numbers of components that were ever stored."""
