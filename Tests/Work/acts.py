@@ -82,9 +82,10 @@ def work_on(w, suits=lambda design: True):
 
 
 def can_change(w, design):
-    """Whether the model can follow changes. Open assemblies don't show those of a configured design."""
+    """Whether the model can follow changes. Open assemblies don't show those of a configured design, also if it was
+    removed and Undo brings it back."""
     return design.growing and not (
-        design.is_configured and (w.offline or any(tab.contains(design) for tab in w.tabs)))
+        design.is_configured and (w.offline or any(design in tab.within(removed=True) for tab in w.tabs)))
 
 
 def change(w, suits=lambda design: True):
@@ -658,7 +659,7 @@ def take_back(w, undo):
     # The program refuses the first two. Open assemblies don't show changes of a configured design. It isn't saved
     # automatically when only another row is active, which hides parts.
     if (lost or design in design.within()
-            or design.is_configured and (w.automatic or any(design in each.within() for each in w.tabs))):
+            or design.is_configured and (w.automatic or any(design in each.within(removed=True) for each in w.tabs))):
         design.parts = former
         raise Impossible
     # A dialog that is still open in this tab would hold back the steps before it.
