@@ -787,9 +787,11 @@ def open_latest(w):
 @act(3)
 def save_as_latest(w):
     """Makes an earlier version of a part the newest one."""
+    # That can activate another row of a configured design, while others keep the one that they show.
     parts = [each for each in w.stored if len(each.versions) > 1 and each.growing and not each.changed
              and each not in w.tabs and not any(isinstance(what, Design) for version in each.versions
-                                                for what, _ in version.parts.values())]
+                                                for what, _ in version.parts.values())
+             and not (each.is_configured and any(other.contains(each) for other in w.designs))]
     if w.offline:
         raise Impossible
     design = w.pick(parts)
