@@ -832,7 +832,7 @@ def save_as(w):
         w.end_undo(tab)
     design.done, design.undone = [], []
     if design.changed and design.changed_in in w.tabs[:-1] and design in design.changed_in.within():
-        design.next = max(design.stored_next, *(number + 1 for number in design.parts))
+        design.next = max([design.stored_next, *(number + 1 for number in design.parts)])
     else:
         design.parts = design.saved
     for each in copy.within():
