@@ -281,6 +281,8 @@ class World:
         design.undone.clear()
         design.reserved |= not self.offline
         design.parts = parts
+        if design.is_configured and any(design in each.within() for each in self.designs):
+            self.cached = False  # others get its configurations from the project
 
     def insert(self, design, what, number=None):
         """Adds a component, or replaces the one with this number and keeps its place."""
