@@ -55,9 +55,10 @@ Result noSource(const IString& name) {
 }
 
 /// Finds the file that a person means by a name: an open design, or else a file of the current team. The name
-/// of a tab with an earlier version means that version. A URN or a path such as "CBNP:1:L=Project/Design"
-/// names exactly one.
-Result findSource(const Document& target, const IString& text, Ks::HString& source) {
+/// of a tab with an earlier version means that version with the components that are `shown` there. A URN or a
+/// path such as "CBNP:1:L=Project/Design" names exactly one.
+Result findSource(const Document& target, const IString& text, Ks::HString& source,
+                  Ks::Store::Composition& shown) {
     using Ks::CloudBrowser::Transcript::Object;
     if (Ks::LinkUtility::isLineageURIOrVersionURI(text)) {
         source = Ks::ToHString(text);
@@ -68,18 +69,20 @@ Result findSource(const Document& target, const IString& text, Ks::HString& sour
         return Result(Object::toObject(Ks::ToHString(text), source, type));
     }
     const Ks::HString name = Ks::ToHString(text), own = Ks::ToHString(target.lineageId());
-    std::set<Ks::HString> designs, others;
+    // With the tabs whose earlier versions are meant.
+    std::map<Ks::HString, const Document*> designs, others;
     for (const Document* open : Ks::DocumentNames::documentsNamed(text)) {
         if (open->isCloud() && open->findAsset(Ks::veltraAssetType) &&
             open->lineageId() != target.lineageId()) {
             const bool isVersion = Ks::EarlierVersions::isEarlierVersion(*open) &&
                                    Ks::Strings::equalIgnoringCase(open->displayName(), text);
-            designs.insert(Ks::ToHString(isVersion ? open->url() : open->lineageId()));
+            designs.emplace(Ks::ToHString(isVersion ? open->url() : open->lineageId()),
+                            isVersion ? open : nullptr);
         }
     }
     if (designs.size() != 1) {
         const auto add = [&](const Ks::HString& extension, const Ks::HString& id) {
-            (extension == "v3d" ? designs : others).insert(id);
+            (extension == "v3d" ? designs : others).emplace(id, nullptr);
         };
         // A new design may still wait for its upload.
         for (const auto& save : Ks::CloudService::CloudFileStore::get()->queuedSaves()) {
@@ -93,19 +96,22 @@ Result findSource(const Document& target, const IString& text, Ks::HString& sour
                 add(item.extension, item.id);
         }
     }
-    std::set<Ks::HString>& found = designs.empty() ? others : designs;
+    auto& found = designs.empty() ? others : designs;
     if (found.size() > 1)
         found.erase(own);
     if (found.empty())
         return noSource(text);
     if (found.size() > 1) {
         IString paths;
-        for (const Ks::HString& id : found)
+        for (const auto& [id, tab] : found)
             paths += L"\n" + Ks::Strings::quote(Object::toPath(
                                  id, Ks::LinkUtility::isVersionURI(id) ? Object::version : Object::file));
         return {1, L"Several files have this name. Name one by its path:" + paths};
     }
-    source = *found.begin();
+    const Document* tab = nullptr;
+    std::tie(source, tab) = *found.begin();
+    if (tab)
+        shown = Ks::EarlierVersions::compositionIn(*tab);
     return {};
 }
 
@@ -157,9 +163,10 @@ Result derive(Document& design, const Parameters& parameters) {
         return deriveIntoNewDesign(design);
     const Ks::StrongRef<Document> edited = &editedIn(design);
     Ks::HString source;
+    Ks::Store::Composition shown;
     if (parameters[0].empty())
         source = chooseSource();
-    else if (const Result found = findSource(*edited, parameters[0], source); found.code != 0)
+    else if (const Result found = findSource(*edited, parameters[0], source, shown); found.code != 0)
         return found;
     if (source.empty())
         return {1, L"No file was chosen."};
@@ -174,7 +181,7 @@ Result derive(Document& design, const Parameters& parameters) {
         if (opened.code != 0)
             return opened;
     }
-    return Result(Ks::LinkedDesigns::derive(*edited, source));
+    return Result(Ks::LinkedDesigns::derive(*edited, source, shown));
 }
 
 Result newComponent(Document& design, const Parameters& parameters) {

@@ -251,11 +251,15 @@ TEST_F(FollowedDesigns, ShowTheNewestVersionAsItIsOpenFromTheHistory) {
             continue;
         for (const auto& [name, line] : {std::pair("Drawing", "KuCommands.NewDrawingFromDesignCmd"),
                                          {"Automated drawing", "KuCommands.AutomatedDrawingCmd"},
-                                         {"Derived design", "Document.Derive /new"}}) {
+                                         {"Derived design", "Document.Derive /new"},
+                                         {"Design derived by name", nullptr}}) {
             const HString whole = name + (" of " + assembly.name);
             SCOPED_TRACE(whole);
-            EXPECT_NEAR(heightIn(open(service.item(assembly.lineage)->tipVersionId())), 1, 0.1);
-            run(line);
+            const Document* const tab = open(service.item(assembly.lineage)->tipVersionId());
+            EXPECT_NEAR(heightIn(tab), 1, 0.1);
+            if (!line)
+                newDesign(L"Holder");
+            run(line ? line : "Document.Derive \"" + ToHString(tab->displayName()) + '"');
             const HString made = save(shown(), whole);
             closeAll();
             ASSERT_TRUE(browser->doCopyMove(false, "[{\"id\": \"" + made + "\"}]", place).isOk());
