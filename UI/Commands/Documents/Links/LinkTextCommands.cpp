@@ -54,6 +54,15 @@ Result noSource(const IString& name) {
     return {1, L"The current team has no file \"" + name + L"\""};
 }
 
+/// What is derived from an earlier version lacks the changes that its tab shows. Returns an error if there
+/// are any. `LinkedDesigns::derive` does this for the newest version.
+Result checkIsSaved(Document& tab) {
+    if (!Ks::EarlierVersions::isEarlierVersion(tab) || Ks::UnsavedWork(&tab).isOnlyViewed())
+        return {};
+    return {1, tab.displayName() +
+                   L": There are unsaved changes. This design is read-only, so use Save As first."};
+}
+
 /// Finds the file that a person means by a name: an open design, or else a file of the current team. The name
 /// of a tab with an earlier version means that version with the components that are `shown` there. A URN or a
 /// path such as "CBNP:1:L=Project/Design" names exactly one.
@@ -70,8 +79,8 @@ Result findSource(const Document& target, const IString& text, Ks::HString& sour
     }
     const Ks::HString name = Ks::ToHString(text), own = Ks::ToHString(target.lineageId());
     // With the tabs whose earlier versions are meant.
-    std::map<Ks::HString, const Document*> designs, others;
-    for (const Document* open : Ks::DocumentNames::documentsNamed(text)) {
+    std::map<Ks::HString, Document*> designs, others;
+    for (Document* open : Ks::DocumentNames::documentsNamed(text)) {
         if (open->isCloud() && open->findAsset(Ks::veltraAssetType) &&
             open->lineageId() != target.lineageId()) {
             const bool isVersion = Ks::EarlierVersions::isEarlierVersion(*open) &&
@@ -108,11 +117,12 @@ Result findSource(const Document& target, const IString& text, Ks::HString& sour
                                  id, Ks::LinkUtility::isVersionURI(id) ? Object::version : Object::file));
         return {1, L"Several files have this name. Name one by its path:" + paths};
     }
-    const Document* tab = nullptr;
+    Document* tab = nullptr;
     std::tie(source, tab) = *found.begin();
-    if (tab)
-        shown = Ks::EarlierVersions::compositionIn(*tab);
-    return {};
+    if (!tab)
+        return {};
+    shown = Ks::EarlierVersions::compositionIn(*tab);
+    return checkIsSaved(*tab);
 }
 
 Ks::HString chooseSource() {
@@ -124,9 +134,11 @@ Ks::HString chooseSource() {
 
 /// Derives the source, as it is open, into a new design, and then shows that design with the warnings of the
 /// derivation. After an error, there is no new design.
-Result deriveIntoNewDesign(const Document& source) {
+Result deriveIntoNewDesign(Document& source) {
     if (!source.isCloud())
         return {1, L"The design must be saved in a project first."};
+    if (const Result saved = checkIsSaved(source); saved.code != 0)
+        return saved;
     const Ks::HString id =
         Ks::ToHString(Ks::EarlierVersions::isEarlierVersion(source) ? source.url() : source.lineageId());
     const auto shown = Ks::EarlierVersions::compositionIn(source);

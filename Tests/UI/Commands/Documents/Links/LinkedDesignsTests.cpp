@@ -369,11 +369,18 @@ TEST_F(LinkedDesignsTest, TheNameOfATabWithAnEarlierVersionDerivesThatVersion) {
     addBody(rod, L"Rib", 3);
     const HString id = save(rod);
     closeAll();
-    const HString tab = ToHString(open(Store::versionId(id, 1))->displayName());
+    Document* const earlier = open(Store::versionId(id, 1));
+    const HString tab = ToHString(earlier->displayName());
     for (const auto& [name, height] : {std::pair(tab, 1), std::pair(HString("Rod"), 3)}) {
         Document* const holder = newDesign(L"Holder");
         run("Document.Derive \"" + name + '"');
         EXPECT_EQ(root(holder)->bounds().size().z, height) << name;
+    }
+
+    addBody(earlier, L"Unsaved", 2);
+    for (const HString& line : {"Document.Derive \"" + tab + '"', HString("Document.Derive /new")}) {
+        EXPECT_THAT(ToHString(attempt(line).message), testing::HasSubstr("unsaved changes")) << line;
+        activate(earlier);
     }
 }
 
