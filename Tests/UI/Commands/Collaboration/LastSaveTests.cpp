@@ -497,6 +497,12 @@ TEST_F(LastWork, AnUploadedSceneOfAnAssemblyIsNotRenderedOnceAComponentHasChange
     addBody(pin, L"Second", 2);
     save(pin);
     EXPECT_EQ(solids(), before + 1);
+    pin->close();
+    open(rack);
+    run("Store.Colleague save Pin");
+    EXPECT_THAT(ToHString(attempt("Render.uploadSPD").message), testing::HasSubstr("Update References"));
+    run("Commands.Start XRefsBUComputeCmd");
+    run("Render.uploadSPD");
     closeAll();
     open(Store::versionId(rack, 1));
     const JSONNode page;

@@ -111,11 +111,14 @@ Ks::IString whyOtherInCloud() {
     namespace Versions = Ks::EarlierVersions;
     const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
     // An earlier version is rendered with the components that it shows.
-    if (!document || !Versions::isBesideWorkingCopy(Ks::toPath(document->path())) ||
-        Versions::isEarlier(Ks::ToHString(document->url())) ||
+    if (!document || !document->isCloud() || Versions::isEarlier(Ks::ToHString(document->url())) ||
         std::ranges::none_of(Versions::shownNow(*document),
                              [](const auto& component) { return Versions::isEarlier(component.second); }))
         return {};
+    if (!Versions::isBesideWorkingCopy(Ks::toPath(document->path())))
+        return localizedString("CloudRenderOlderComponents",
+                               "Components of this design have newer versions. To render it in the cloud, "
+                               "use Update References first.");
     return localizedString("CloudRenderNotLatest",
                            "This is not the latest state, since its components were changed. To render it in "
                            "the cloud, use Save As Latest or Save As first.");
