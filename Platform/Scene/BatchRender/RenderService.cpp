@@ -53,21 +53,23 @@ HTTPResponse answer(const Status& status, const JSONNode& json = JSONNode()) {
     return {status.isOk() ? 200 : 400, json.stringify()};
 }
 
-/// Whether a component was saved after the scene of its assembly was uploaded. The newest version of an
-/// assembly shows the newest versions of its components.
+/// Whether the uploaded scene of an assembly may show other components than this version. The newest version
+/// shows the newest components, so a component may have been saved since. An earlier version shows those with
+/// which it was saved, but its scene may be from the time when it was the newest.
 bool isOutdated(const fs::path& scene, const HString& versionUrn) {
     const LocalService& service = *LocalService::get();
     const auto uploaded = QFileInfo(scene).lastModified().toMSecsSinceEpoch();
+    const bool isEarlier = EarlierVersions::isEarlier(versionUrn);
     std::set<HString> seen;
     std::vector<HString> versions{versionUrn};
-    while (!versions.empty() && !EarlierVersions::isEarlier(versionUrn)) {
+    while (!versions.empty()) {
         const auto references = service.references(versions.back());
         versions.pop_back();
         for (const Store::Reference& reference : references) {
             const auto item = reference.kind == "XREF" ? service.item(reference.toItemId) : std::nullopt;
             if (!item || !seen.insert(item->id).second)
                 continue;
-            if (item->modified > uploaded)
+            if (isEarlier || item->modified > uploaded)
                 return true;
             versions.push_back(item->tipVersionId());
         }

@@ -511,6 +511,11 @@ TEST_F(LastWork, AnUploadedSceneOfAnAssemblyIsNotRenderedOnceAComponentHasChange
     EXPECT_THAT(told, testing::HasSubstr("not the latest state")) << "the tab has the former pin";
     EXPECT_EQ(ToHString(attempt("Render.uploadSPD").message), told);
     EXPECT_EQ(solids(), before + 1);
+    closeAll();
+    Document* const changed = open(rack);
+    addBody(changed, L"Second", 2);
+    save(changed);
+    EXPECT_EQ(solids(), before) << "the earlier version has the former pin";
 }
 
 TEST_F(LastWork, TheHistoryShowsNoEntryAsInUseUntilItHasArrived) {
