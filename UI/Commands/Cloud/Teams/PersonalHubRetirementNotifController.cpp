@@ -101,8 +101,8 @@ void PersonalHubRetirementNotifController::onDeleteFlyoutNotification(Ks::Notifi
 }
 
 void PersonalHubRetirementNotifController::serviceChanged(Ks::LocalServiceEvent& event) {
-    const bool mayEnd =
-        event.kind == Ks::LocalServiceEvent::hub || event.kind == Ks::LocalServiceEvent::project;
+    using enum Ks::LocalServiceEvent::Kind;
+    const bool mayEnd = event.kind == hub || event.kind == member || event.kind == project;
     // The checks go on, since the hub may be read-only or empty only for a while.
     if (mayEnd && !dueRetirement() &&
         Ks::NotificationStore::get()->deleteNotification(TeamPickerMgr::retirementNoticeId))

@@ -287,7 +287,21 @@ TEST_F(Teams, TheRetirementNoticeIsThereWhileThereAreProjectsToMove) {
         ASSERT_TRUE(service.saveHub(hub).isOk());
         expectNotice(count);
     }
-    ASSERT_TRUE(service.deleteProject(service.projects("personal").at(0).id).isOk());
+    run(L"Store.Colleague share Plans");
+    ASSERT_TRUE(service.setMember("personal", {"robin", Store::Role::administrator}).isOk());
+    const HString project = service.projects("personal").at(0).id;
+    const auto setRole = [&](const HString& place, Store::Role role) {
+        const LocalServiceActor otherAdministrator("robin");
+        ASSERT_TRUE(service.setMember(place, {service.localUserId(), role}).isOk());
+    };
+    setRole("personal", Store::Role::editor);
+    for (const auto& [role, count] :
+         {std::pair(Store::Role::editor, 0u), std::pair(Store::Role::administrator, 1u)}) {
+        setRole(project, role);
+        expectNotice(count);
+    }
+    setRole("personal", Store::Role::administrator);
+    ASSERT_TRUE(service.deleteProject(project).isOk());
     expectNotice(0);
 }
 
