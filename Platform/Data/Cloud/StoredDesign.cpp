@@ -69,9 +69,10 @@ Status StoredDesign::load(const HString& urn, const Store::Composition& shown) {
     name_ = DesignStates::get()->ask(found->first.id).name;
     isForeign_ = !CloudFileUtility::isNativeFile(found->first.mimeType);
     const auto saved = EarlierVersions::compositionOf(version_);
-    followed_ = saved.isNewest() ? shown : Store::Composition();
+    const bool isNewest = saved.isNewest();
+    followed_ = isNewest ? shown : Store::Composition();
     document_ = isForeign_ ? translate(found->first, version_, status)
-                           : loadComponent(version_, saved.isNewest() ? shown : saved, status);
+                           : loadComponent(version_, isNewest ? shown : saved, status);
     // Each component was checked when it was loaded, but an assembly can use the same component many times,
     // so the whole can still be too large.
     if (document_ && !isForeign_)
