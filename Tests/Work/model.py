@@ -369,6 +369,8 @@ class World:
         for each in self.designs:
             if each.changed_in == design:
                 each.changed_in = None  # the changes stay in the tab of their own design
+            if each.context == design:
+                each.context = None
         self.end_history(design)
         if not design.versions:
             self.designs.remove(design)
