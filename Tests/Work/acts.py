@@ -63,11 +63,15 @@ def show(w, design):
         activate(w, design)
         w.tabs.remove(design)
     else:
-        # An open assembly keeps the version of a configured design with which it was opened.
-        for each in w.designs:
-            if each.is_configured and each.changed and each in design.within():
+        # An open assembly keeps the version of a configured design with which it was opened. The project makes the
+        # configurations, so it has to have that version.
+        configured = [each for each in w.designs if each.is_configured and each in design.within()]
+        for each in configured:
+            if each.changed:
                 show(w, each)
                 save(w)
+        if configured and not w.offline:
+            w.do("Store.Tree")
         w.do(f"Commands.Start CyclonOpenAttachmentCommand fileUri {path(design)}")
         for each in {design} | design.within():
             load_newest(w, each)
