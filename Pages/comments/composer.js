@@ -142,7 +142,13 @@ function extras({ picture, link, status }) {
                 remove(() => (stopPicking(), change({ link: undefined }))),
             ),
         picture &&
-            make("div", { className: "bar preview" }, make("img", { src: picture.imageData, alt: "" }), remove(() => change({ picture: undefined }))),
+            make(
+                "div",
+                { className: "bar preview" },
+                make("img", { src: picture.imageData, alt: "" }),
+                picture.isOld && make("span", { className: "caption grow" }, text("The picture shows an earlier version of the design.")),
+                remove(() => change({ picture: undefined })),
+            ),
     ];
 }
 

@@ -89,7 +89,7 @@ export function write(draft, values) {
 
 /**
  * Brings back the preview of a draft's picture, and takes the object or point off if the design doesn't have it in the
- * version that is open now.
+ * version that is open now, or has another shape there.
  */
 export async function renew(draft) {
     const { link, picture } = draft;
@@ -98,7 +98,7 @@ export async function renew(draft) {
     // The user has changed the draft meanwhile, or he looks at another design.
     if (!known || draft.id !== app.draft || draft.link !== link || draft.picture !== picture) return;
     if (link && !known.link)
-        notify(text("What you have selected for your comment isn't in this version of the design."), { level: "warning" });
+        notify(text("What you have selected for your comment has changed or is missing in this version of the design."), { level: "warning" });
     if (picture && !known.picture) notify(text("The picture can't be read."), { level: "error" });
     write(draft, { link: known.link, picture: known.picture });
     draft.changed?.();

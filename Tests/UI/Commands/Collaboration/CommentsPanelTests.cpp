@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Data/Documents/AssetSettings.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Service/Composition.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
@@ -345,7 +346,54 @@ TEST_F(CommentsPanel, AnObjectThatAnotherVersionLacksIsTakenOffTheComment) {
     ScriptedAnswers::get()->add(L"Don't Save");
     run("Document.Refresh");
     Utility::isImplicitReservationEnabled.set(true);
-    page->see(".notice", "isn't in this version");
+    page->see(".notice", "missing in this version");
+    page->expect("find('.writing textarea').value + all('.link').length", "Too thin0");
+}
+
+TEST_F(CommentsPanel, APointStaysWithItsCommentUntilSomebodyElseChangesTheShape) {
+    const auto page = showPanel();
+    page->see(".writing");
+    write(*page, ".writing", "Too thin");
+    lookDownOn(3, 1);
+    page->click("[name=point]");
+    page->see(".link", "Click a point");
+    clickCentre();
+    page->see(".link", "attached to a point");
+    page->click("[name=picture]");
+    page->click("button", "Add Screenshot");
+    page->see(".preview");
+
+    root(bracket)->bodies().at(0)->mesh(Shapes::box({0, 0, 0}, {4, 2, 3}));
+    save(bracket);
+    closeAll();
+    page->expect("all('.writing textarea').length", "0");
+    bracket = open(lineage);
+    activate(bracket);
+    page->see(".preview");
+    page->see(".link", "attached to a point");
+    // The user's own changes don't make the picture old.
+    page->expect("texts('.preview')", "");
+
+    const auto openNext = [&](const std::function<void(Document&)>& change) {
+        Status status;
+        const TemporaryFile next("v3d");
+        const auto design =
+            DesignFile::read(ToIString(service.content(item("Bracket", home).tipVersionId())), status);
+        change(*design);
+        ASSERT_TRUE(DesignFile::write(*design, ToIString(next.path()), status));
+        const auto request = std::make_shared<JSONNode>(R"({"type": "part"})");
+        (*request)["CyclonItemId"] = lineage;
+        ASSERT_TRUE(CloudService::CloudFileStore::get()->importDocument(next.path(), request, status));
+        waitForUploads();
+        waitUntil([&] { return !bracket->isCloudTipVersion(); });
+        run("Document.Refresh");
+        bracket = shown();
+    };
+    openNext([](Document& design) { addBody(&design, L"Rib", 2); });
+    page->see(".preview", "earlier version");
+    page->see(".link", "attached to a point");
+    openNext([](Document& design) { root(&design)->bodies().at(0)->mesh(Shapes::cylinder(2, 1)); });
+    page->see(".notice", "has changed or is missing in this version");
     page->expect("find('.writing textarea').value + all('.link').length", "Too thin0");
 }
 
@@ -1335,6 +1383,7 @@ TEST_F(CommentsPanel, MessagesThatLackSomethingPostNothing) {
         {"Comments.postText", R"({"comment": "x", "lineageUri": "urn:other"})", ""},
         {"Comments.postImage", R"({"comment": "x", "localFilePath": "/none"})",
          R"({"local file path error ":"/none"})"},
+        {"Comments.postText", R"({"comment": "x", "externalEntityId": "1", "shape": "another"})", ""},
         {"Comments.replyText", R"({"comment": "x"})", "-"},
         {"Comments.getWorkspaceAndVersion", R"({"id": "none"})", "-"}};
     for (const auto& [message, arguments, answer] : cases)

@@ -173,6 +173,7 @@ void CommentsFollower::documentPreSave(Ks::DocumentEvent& event) {
 }
 
 void CommentsFollower::documentSaved(Ks::DocumentEvent& event) {
+    handler().onDocumentSaved(*event.document());
     // Noted now, since a design that is deleted only after it was copied keeps what was written about it.
     const Ks::IString& path = event.document()->path();
     const Ks::IString& formerPath = event.document()->previousSavePath();

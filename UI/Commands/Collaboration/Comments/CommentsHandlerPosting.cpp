@@ -213,7 +213,7 @@ void CommentsHandler::endPost(const HString& token, bool isPosted) {
 /// the design.
 bool CommentsHandler::addLink(Call& call, PendingPost& post) {
     const HString id = call.text("externalEntityId");
-    const auto object = Utilities::objectWithId(call.design.document->activeAsset(), id);
+    const auto object = linkedObject(call.design, call.arguments);
     if (object.isEmpty())
         return false;
     const Ks::JSONRef offset = call.arguments["associatedPointOffset"];
