@@ -5,6 +5,9 @@ import { icon } from "./icons.js";
 let closeOpenMenu = () => {};
 let openedAt = null;
 
+/** Has to be called when what the menu is about is no longer where the menu was opened. */
+export const closeMenu = () => closeOpenMenu();
+
 /** The application hides its notices while they could cover a menu. */
 const tellApplication = (isOpen) => call("menuShown", { isOpen }).catch(() => {});
 

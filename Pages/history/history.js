@@ -6,7 +6,7 @@ import { askName, field, showDialog } from "../common/dialog.js";
 import { batched, iconButton, make, put } from "../common/dom.js";
 import { icon } from "../common/icons.js";
 import { log } from "../common/log.js";
-import { showMenu } from "../common/menu.js";
+import { closeMenu, showMenu } from "../common/menu.js";
 import { abandon, cover, load } from "../common/state.js";
 import { exactly, format, when, words, writeTimesAs } from "../common/texts.js";
 import { thumbnail } from "../common/thumbnails.js";
@@ -229,7 +229,9 @@ function drawOutline() {
 function draw() {
     const interval = Number(config["data-history-records-grouping-interval"] ?? 0) * 60_000;
     const consolidated = isOn("data-consolidate-history-records");
-    list.show(rowsOf(design.versions, { consolidated, onlyMilestones, interval, ungrouped, isKept: isInUse }));
+    const rows = rowsOf(design.versions, { consolidated, onlyMilestones, interval, ungrouped, isKept: isInUse });
+    if (rows.length !== list.items.length || rows.some(({ id }, index) => id !== list.items[index].id)) closeMenu();
+    list.show(rows);
     drawHeader();
     drawFooter();
     drawOutline();

@@ -2414,9 +2414,12 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     page.expect("find('#create').disabled", "true");
     start(L"DisableReadOnlyCmd");
     page.expect("find('#create').disabled", "false");
+    page.click(".item", "V1", "contextmenu");
+    page.see(".menu");
     run("Store.Answers slow 500");  // so that the panel knows of the save before the design does
     run("Store.Colleague save Bracket \"<i>Hers\"");
     page.see(".item", "<i>Hers");
+    page.expect("all('.menu').length", "0");  // it would stand at another version now
     page.expect("find('#create').disabled", "true");
     run("Store.Answers good");
     run("Store.Colleague milestone Bracket Final");
