@@ -790,6 +790,13 @@ TEST_F(CommentsPanel, ACommentWithoutTheUsersChangesSaysSo) {
     waitUntil([] { return hasNotice(L"Robin Berg is editing it"); });
 }
 
+TEST_F(CommentsPanel, ACommentOnADesignInTheTrashSaysSo) {
+    run("Store.Colleague trash Bracket");
+    say("Comments.postText", R"({"comment": "Too thin"})");
+    waitUntil([&] { return !service.comments(lineage).empty(); });
+    waitUntil([] { return hasNotice(L"Nobody finds your comment"); });
+}
+
 TEST_F(CommentsPanel, ACommentOnAnAssemblyThatCantBeSavedWithItsNewerComponentsSaysSo) {
     Document* const frame = design("Frame", {bracket});
     run("Store.Colleague save Frame");

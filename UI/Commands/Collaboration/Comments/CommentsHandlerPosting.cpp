@@ -159,12 +159,20 @@ void CommentsHandler::handlePost(Call& call) {
     if (isReply && !call.has({"parentId"}))
         return call.status.addError(L"handlePost failed");
     beginPost(post);
+    const bool savesFirst =
+        !isReply && (needsVersion(*post.document.get()) || isInSeparateCopy(*post.document.get()));
+    // A save would bring the design back.
+    if (const Ks::DesignState state = Ks::DesignStates::get()->of(*post.document.get());
+        state.isInTrash() && !savesFirst)
+        noticesAfterPosts_[post.requestToken] =
+            localizedString("CommentInTrash", "Nobody finds your comment on <b>%1%</b> now. %2%",
+                            Utils::shownName(post.document.get()), state.reason());
     if (isReply) {
         reportPostingProxyStatus(post.requestToken, ePosting);
         Service::get()->reply(call.text("parentId"), post.request, post.requestToken, call.status);
     } else {
         post.request.setViewable(Viewables::getActiveViewableID());
-        if (needsVersion(*post.document.get()) || isInSeparateCopy(*post.document.get())) {
+        if (savesFirst) {
             Ks::Application::get()->tasks()->add([this, post] { postAfterSave(post); });
         } else {
             if (!Ks::UnsavedWork(post.document.get()).isEmpty())
