@@ -678,6 +678,11 @@ TEST_F(WorkingTogether, a_design_knows_where_a_colleague_has_moved_it) {
     EXPECT_EQ(bannerText(), "");
     colleague(L"convert");
     EXPECT_EQ(bannerText(), "Configurations follow their design: Save As");
+    reopen();
+    EXPECT_EQ(bannerText(), "Configurations follow their design: Save As");
+    run(L"Dashboard.OpenAttachmentCmd " + Ks::ToIString(Ks::Store::versionId(hinge, 1)));
+    EXPECT_EQ(bannerText(), "This is not the latest state: Save As");
+    EXPECT_EQ(tabs().back(), L"Hinge (Configuration 1 v1)");
 }
 
 TEST_F(WorkingTogether, other_files_can_be_deleted_without_looking_up_all_open_designs) {

@@ -59,11 +59,15 @@ std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Documen
     const auto state = forbidden ? Ks::DesignStates::get()->of(*document) : Ks::DesignState();
     if (const Ks::IString closed = Utils::whyPlaceIsClosed(state); !closed.empty())
         return offerSaveAs(closed);
+    const Ks::IString notLatest =
+        localizedString("EarlierVersionBannerReason", "This is not the latest state");
     // More permissions wouldn't help here: configurations are created from the table of their design and
     // can't be saved.
     if (state.has(Ks::DesignState::configuration))
         return offerSaveAs(
-            localizedString("ConfigurationReadOnlyBannerReason", "Configurations follow their design"));
+            Ks::EarlierVersions::isEarlierVersion(*document)
+                ? notLatest
+                : localizedString("ConfigurationReadOnlyBannerReason", "Configurations follow their design"));
     if (forbidden)
         return {{localizedString("ReadOnlyPermissionBannerReason", "Insufficient permission"),
                  localizedString("ReadOnlyPermissionBannerAction", "Go to Veltra Team"),
@@ -77,8 +81,8 @@ std::optional<ReadOnlyBannerContent> readOnlyBannerStrategyFor(const Ks::Documen
                  localizedString("ComparisonBannerAction", "Open Latest Version"),
                  L"CyclonRefreshDocumentCommand"}};
     if (Ks::EarlierVersions::isEarlierVersion(*document))
-        return {{localizedString("EarlierVersionBannerReason", "This is not the latest state"),
-                 localizedString("SaveAsLatestDialog", "Save As Latest"), L"CyclonSaveAsLatestCommand"}};
+        return {{notLatest, localizedString("SaveAsLatestDialog", "Save As Latest"),
+                 L"CyclonSaveAsLatestCommand"}};
     return {};
 }
 

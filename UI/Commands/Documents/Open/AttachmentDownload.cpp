@@ -7,6 +7,7 @@
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
@@ -54,9 +55,12 @@ AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& argume
       hideVersionInfo(isSet("hideVersionInfo")),
       isNewDesign(isSet("newDesignFromLocalWithCloud")),
       requestInfo(std::make_shared<Ks::NWReqInfo>(earlier ? "openv" : "open")) {
-    // If the user can't change the design, its name is shown without the version.
-    if (file && file->isReadOnly())
-        readOnly = hideVersionInfo = true;
+    // If the user can't change the design, its name is shown without the version. Nobody can change a
+    // configuration.
+    if (file && file->isReadOnly()) {
+        readOnly = true;
+        hideVersionInfo = hideVersionInfo || file->subType() != Ks::CloudFileUtility::ConfigurationSubType;
+    }
 }
 
 bool AttachmentOpening::isSet(const char* argument) const {
