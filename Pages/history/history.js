@@ -48,18 +48,21 @@ const canOpen = (row) =>
 const canUse = (row) => isChoice() && !input.isParentDocumentReadOnly && !isInUse(row);
 
 async function open(row, userActionKey) {
-    const commit = { ...commitOf(row), extUrn: input.sourceAssetUrn, userActionKey };
+    const commit = { ...commitOf(row), extUrn: lineageOf(row), userActionKey };
     await call("openHistoryCommitStart");
     call("openHistoryCommit", commit);
 }
 
 const use = (row, userActionKey) => call("choose_commit", { ...commitOf(row), userActionKey });
 
+/** A version from before the design was converted belongs to one of its configurations. */
+const lineageOf = (row) => row.lineageUrn ?? input.sourceAssetUrn;
+
 /** The action of the main button and of a double click. */
 const mainAction = () => (isChoice() ? { title: texts.use, can: canUse, take: use } : { title: texts.open, can: canOpen, take: open });
 
 async function run(id, row, more) {
-    const about = { extUrn: input.sourceAssetUrn, fileUri: row.versionUrn, name: design.name, fileType: input.fileType ?? "" };
+    const about = { extUrn: lineageOf(row), fileUri: row.versionUrn, name: design.name, fileType: input.fileType ?? "" };
     call("sendAnalyticsReport", { commandName: id, type: "History", attributes: isInPanel() ? { cdeSelectedItemUrn: row.versionUrn } : {} });
     const isDone = await call("run", { id, arguments: { ...about, ...more } });
     if (isDone) fill(true);
@@ -250,7 +253,8 @@ function clear() {
  */
 function show(answer) {
     const isFollowing = design === nothing || list.selection[0]?.id === usedId;
-    design = answer;
+    // A component can't be replaced by a version of another design.
+    design = { ...answer, versions: answer.versions.concat((!isChoice() && answer.formerVersions) || []) };
     const state = draw();
     const used = list.items.find(({ id }) => id === input.inUseRowKey) ?? list.items.find(isInUse);
     if (used && isFollowing && used.id !== list.selection[0]?.id) list.select(used.id);

@@ -39,17 +39,18 @@ export function rowsOf(versions, { consolidated, onlyMilestones, interval, ungro
     versions.forEach((version, index) => {
         const row = { ...version, id: version.versionUrn, isTip: index === 0, grouped: 0 };
         const name = `V${version.number}`;
+        const owner = version.configuration ? ` · ${version.configuration}` : "";
         if (version.milestone) {
             const own = !consolidated || onlyMilestones;
             const description = version.milestoneDescription || (consolidated ? version.description : "");
-            rows.push({ ...row, id: own ? `${row.id}:milestone` : row.id, name: `${name} ${version.milestone}`, shown: description, isFlagged: true });
+            rows.push({ ...row, id: own ? `${row.id}:milestone` : row.id, name: `${name} ${version.milestone}${owner}`, shown: description, isFlagged: true });
             if (!own) return void (head = undefined);
         }
         if (onlyMilestones) return;
         const newer = versions[index - 1];
         const follows = head && !version.milestone && newer.createdBy === version.createdBy && newer.created - version.created < interval;
         if (follows && !ungrouped.has(head.id) && !isKept(version)) return void ++head.grouped;
-        rows.push(Object.assign(row, { name, shown: version.description }));
+        rows.push(Object.assign(row, { name: name + owner, shown: version.description }));
         if (!follows || isKept(version)) head = row;
     });
     return rows;

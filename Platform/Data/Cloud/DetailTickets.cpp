@@ -112,7 +112,8 @@ Status itemDetails(const JSONRef& args, const JSONRef& answer) {
     return {};
 }
 
-/// Answers with the "name" of a file and its "versions", the newest first.
+/// Answers with the "name" of a file and its "versions", the newest first. A configured design that was a
+/// standard design before also has "formerVersions", which belong to one of its configurations now.
 Status itemHistory(const JSONRef& args, const JSONRef& answer) {
     const auto item = visibleItem(idIn(args));
     if (!item)
@@ -121,22 +122,34 @@ Status itemHistory(const JSONRef& args, const JSONRef& answer) {
     const DesignState state = DesignStates::get()->ask(item->id);
     answer["name"] = state.name;
     answer["whyNoMilestone"] = whyNoMilestone(item->subType, state);
-    list(answer["versions"], service().versions(item->id),
-         [&](const JSONRef& row, const Store::Version& version) {
-             const auto [person, isNew] = people.try_emplace(version.createdBy);
-             if (isNew)
-                 person->second = service().user(version.createdBy).value_or(Store::User()).name();
-             row["versionUrn"] = version.id;
-             row["number"] = version.number;
-             row["description"] = version.description;
-             row["milestone"] = version.milestone;
-             row["createdBy"] = person->second;
-             row["created"] = version.created;
-             if (version.milestone.empty())
-                 return;
-             row["milestoneDescription"] = version.milestoneDescription;
-             row["category"] = milestoneCategory(version);
-         });
+    const auto describe = [&](const JSONRef& row, const Store::Version& version) {
+        const auto [person, isNew] = people.try_emplace(version.createdBy);
+        if (isNew)
+            person->second = service().user(version.createdBy).value_or(Store::User()).name();
+        row["versionUrn"] = version.id;
+        row["number"] = version.number;
+        row["description"] = version.description;
+        row["milestone"] = version.milestone;
+        row["createdBy"] = person->second;
+        row["created"] = version.created;
+        if (version.milestone.empty())
+            return;
+        row["milestoneDescription"] = version.milestoneDescription;
+        row["category"] = milestoneCategory(version);
+    };
+    list(answer["versions"], service().versions(item->id), describe);
+    std::map<HString, HString> configurations;
+    std::vector<Store::Version> former;
+    for (const auto& [key, configuration] : Store::configurationsOf(item->id)) {
+        configurations[configuration.id] = configuration.name;
+        std::ranges::copy_if(service().versions(configuration.id), std::back_inserter(former),
+                             [&](const Store::Version& version) { return version.created < item->created; });
+    }
+    list(answer["formerVersions"], former, [&](const JSONRef& row, const Store::Version& version) {
+        describe(row, version);
+        row["lineageUrn"] = version.itemId;
+        row["configuration"] = configurations[version.itemId];
+    });
     return {};
 }
 

@@ -2478,6 +2478,20 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     EXPECT_FALSE(panel->isWebControlVisible());
 }
 
+TEST_F(Versions, ThePanelOfAConfiguredDesignGoesBackToBeforeItsConversion) {
+    closeAll();
+    run("Store.Colleague convert Bracket");
+    activate(open(item("Bracket", home).id));
+    start(L"ShowHistoryCmd");
+    const Tests::PageDriver page(ShowHistoryController::get()->webBrowser());
+    page.expect("texts('.item .name').replaceAll(' · Configuration 1', '*')", "V1|V5*|V4*|V3*|V2*|V1*");
+    page.click(".item", "V2");
+    waitUntil([] { return commitButton()->isEnabled(); });
+    commitButton()->click();
+    EXPECT_EQ(bodies(shown()), 2);
+    EXPECT_EQ(tabs().back(), L"Bracket (Configuration 1 v2)");
+}
+
 TEST_F(Versions, ThePanelOffersNoVersionWhileAComponentHasUnsavedChanges) {
     Document* const frame = design("Frame", {bracket});
     bracket->close();
