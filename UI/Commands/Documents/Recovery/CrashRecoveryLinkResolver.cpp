@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/LostVersions.h"
 #include "Platform/Data/Cloud/OvertakenSaves.h"
+#include "Platform/Data/Cloud/RelationshipGraph.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/StepOrder.h"
@@ -99,9 +100,14 @@ bool CrashRecoveryLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& l
     // The source of a drawing or derived component isn't saved with it, so it is recovered by itself.
     if (link->keepsGeometry())
         return false;
+    // An earlier version shows its components as they were then, and not what was changed in others of their
+    // files.
+    const auto& then = ContextRGNodeForDocumentOpen::current();
+    const auto shown = then ? then->node(ToHString(link->lineageId())) : nullptr;
     const AutoSavedFileInfo* newest = nullptr;
     for (const auto& [file, each] : copies_) {
         if (ToIString(each.lineageID) == link->lineageId() &&
+            (!shown || shown->filePath() == toPath(each.oriSourceFile)) &&
             !LinkUtility::namesOtherFile(*link, each.oriSourceFile) &&
             (!newest || each.fileSavedTime > newest->fileSavedTime))
             newest = &each;

@@ -175,19 +175,18 @@ Answer ask(const Ks::AutoSavedFileInfo& copy, bool isOfOtherState) {
 }
 
 /// Opens the copy as a replacement for the file `params.filePath`. `components` are the copies of its
-/// components, which other open designs show instead of the `closed` ones.
+/// components, which other open designs show instead of the `closed` ones. `then` has the components of an
+/// earlier version.
 Ks::Document* openFileFromCrashRecovery(const Ks::AutoSavedFileInfo& copy,
                                         Ks::CrashRecoveryLinkResolver::Copies components,
                                         const std::vector<Ks::StrongRef<Ks::Document>>& closed,
+                                        const std::shared_ptr<Ks::RelationshipGraph>& then,
                                         OpenDocumentParams& params, Ks::Status& outcome) {
     auto* const documents = Ks::DocumentMgr::get();
     if (Ks::Document* const open = documents->document(copy.autoSavedFile))
         return open;
     Ks::CrashRecoveryLinkResolver references(std::move(components));
-    // An earlier version shows its components as they were at that time. A working copy shows their newest
-    // versions.
-    const bool isEarlier = Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(params.filePath));
-    const Ks::ContextRGNodeForDocumentOpen versions(isEarlier ? params.relationshipGraph : nullptr);
+    const Ks::ContextRGNodeForDocumentOpen versions(then);
     Ks::Status status;
     Ks::Document* const document =
         documents->open(copy.autoSavedFile, !params.activate, false, status, params.relationshipGraph);
@@ -528,6 +527,14 @@ std::vector<Ks::StrongRef<Ks::Document>> openOriginals(
     return open;
 }
 
+/// Returns the components that an earlier version had at its time. Null for a working copy, which shows their
+/// newest versions.
+std::shared_ptr<Ks::RelationshipGraph> componentsOfThen(const Ks::IString& original, Ks::Status& status) {
+    const auto file =
+        Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(original)) ? cloudFileOf(original) : nullptr;
+    return file ? Ks::EarlierVersions::componentsOfThen(file->versionUrn, status) : nullptr;
+}
+
 /// Opens the copy in place of its original.
 Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& params, Ks::Status& status) {
     const OpeningSession session;
@@ -535,6 +542,9 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
         return nullptr;
     // Done before the checks below, since the user can open or delete the copy during the downloads.
     checkAndPrepareRGForRecoveryOpen(copy.autoSavedFile, params);
+    const auto then = componentsOfThen(params.filePath, status);
+    if (Ks::LongWork::wasCancelled(status))
+        return nullptr;
     fetchInserted(copy.autoSavedFile);
     auto components = copiesOfComponents(copy);
     for (const auto& [file, component] : components)
@@ -551,7 +561,8 @@ Ks::Document* recover(const Ks::AutoSavedFileInfo& copy, OpenDocumentParams& par
     const auto shownByOthers = openOriginals(params.filePath, components);
     for (const auto& open : shownByOthers)
         open->close();
-    params.document = openFileFromCrashRecovery(copy, std::move(components), shownByOthers, params, status);
+    params.document =
+        openFileFromCrashRecovery(copy, std::move(components), shownByOthers, then, params, status);
     params.openedFromRecovery = params.document != nullptr;
     const Ks::StrongRef<Ks::Document> document = params.document ? completeOpen(params, status) : nullptr;
     if (document)

@@ -717,15 +717,38 @@ TEST_F(Recovery, OfAnEarlierVersionShowsItsComponentsAsTheyWereThen) {
         edit(changed, "2");
         save(changed);
     }
+    const HString bolt = ToHString(design("Bolt")->lineageId());
     closeAll();
     edit(open(first), "H-1");
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + bolt);
     crash(shown());
     run("Test.Answer Yes");
     run("Test.Answer OK");
     run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + first);
     ASSERT_TRUE(shown() && shown()->isRecoveredFile());
+    ASSERT_EQ(root(shown())->instances().size(), 2u);
     const auto* const component = root(shown())->instances().front()->targetComponent();
     EXPECT_EQ(PartNumbers::of(*component->asset()->document()), number);
+}
+
+TEST_F(Recovery, OfAChangedComponentLeavesAChosenVersionThatContainsItAsItWas) {
+    Document *const pin = design("Pin"), *const rig = design("Rig", {design("Frame", {pin})});
+    addBody(rig, L"Rod", 2);
+    save(rig);
+    Document* const holder = design("Holder", {pin, rig});
+    const auto link = root(holder)->instances().at(1)->linkInfo();
+    ASSERT_TRUE(
+        EarlierVersions::show(*holder, *link, Store::versionId(ToHString(rig->lineageId()), 1)).isOk());
+    const HString id = save(holder);
+    closeAll();
+    addBody(componentOf(open(id)), L"Rod", 2);
+    crash(shown());
+    run("AutoSave.Recovery");
+    const auto parts = root(shown())->instances();
+    ASSERT_EQ(parts.size(), 2u);
+    EXPECT_EQ(parts[0]->targetComponent()->bodies().size(), 2u);
+    const auto* const frame = parts[1]->targetComponent()->instances().at(0)->targetComponent();
+    EXPECT_EQ(frame->instances().at(0)->targetComponent()->bodies().size(), 1u);
 }
 
 TEST_F(Recovery, ACopyOutlastsLaterWorkOnItsDesign) {
