@@ -827,7 +827,7 @@ def save_as(w):
     made them there."""
     design = work_on(w, lambda each: each.versions)
     copy = design.copy(f"D{w.number()}")
-    if any(each.changed and each.context == design for each in w.saved_with(design)):
+    if any(each.changed and each.context in w.tabs for each in w.saved_with(design) - {design}):
         w.do("Test.Answer Continue")
     pass_newer(w, w.changes(design) - {design})
     removed = [each for each in w.changes(design) - {design} - design.within() if each.changed]

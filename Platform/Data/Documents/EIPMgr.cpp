@@ -224,8 +224,9 @@ bool EIPMgr::isEdited(const Document* document, const ObjectPath& path) const {
 
 bool EIPMgr::hasUnsavedCtxChanges(Document* document) {
     const auto children = Utility::getTopologicallySortedChildren(document);
-    return std::any_of(children.begin(), children.end(), [document](const Document* child) {
-        return child->contextDocumentForRWOpen().get() == document && child->isDirty();
+    return std::any_of(children.begin(), children.end(), [](const Document* child) {
+        const Document* const context = child->contextDocumentForRWOpen().get();
+        return context && context->isOpen() && child->isDirty();
     });
 }
 

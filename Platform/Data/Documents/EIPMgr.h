@@ -43,7 +43,8 @@ public:
     Asset* editedAsset(Asset* shown) const;
     /// Whether the object belongs to what is being edited inside this design.
     bool isEdited(const Document* document, const ObjectPath& path) const;
-    /// Whether a component that was edited inside this design has unsaved changes.
+    /// Whether a component of this design has unsaved changes and was edited in place, here or in another
+    /// open design.
     static bool hasUnsavedCtxChanges(Document* document);
 
 private:

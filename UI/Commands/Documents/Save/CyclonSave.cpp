@@ -280,7 +280,7 @@ static bool blockSaveAsIfRequired(const Ks::Document& document) {
 
 void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
     sourceDocType_ = extensionOf(document);
-    if (isSaveAs() && Ks::EIPMgr::hasUnsavedCtxChanges(document) && !goesOnWithoutContextChanges())
+    if (isSaveAs() && !maySaveComponents(document))
         return explainCancel(status);
     if (isSaveAs() && !canSaveAs(document, status))
         return CommandTranscript::drop();
@@ -309,6 +309,10 @@ void CyclonSaveCmd::explainCancel(Ks::Status& status) const {
         localizedString("SaveAbortedOnForceSave", "Save was cancelled during force save operation"));
     // The error is only for the caller, since the user knows that he has cancelled.
     status.reported(true);
+}
+
+bool CyclonSaveCmd::maySaveComponents(Ks::Document* document) {
+    return !Ks::EIPMgr::hasUnsavedCtxChanges(document) || goesOnWithoutContextChanges();
 }
 
 bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {

@@ -63,6 +63,9 @@ public:
     /// Returns false, after telling the user why, when Save As isn't possible for this design, for example
     /// because it contains designs of other teams.
     static bool canSaveAs(Ks::Document* document, Ks::Status& status);
+    /// Save As also saves the components that were edited in place. If there are any with unsaved changes,
+    /// asks the user whether to continue.
+    static bool maySaveComponents(Ks::Document* document);
 
 protected:
     void onExecute(Ks::Status& status) override;

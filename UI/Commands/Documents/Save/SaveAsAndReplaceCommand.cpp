@@ -96,6 +96,10 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
         if (const Ks::DesignState state = Ks::CloudBrowser::whyClosed(*cached, true); state.isMissing())
             return status.addError(state.reason());
     }
+    if (!CyclonSaveCmd::maySaveComponents(original.get())) {
+        status += cancelledByUser();
+        return CommandTranscript::drop();
+    }
     if (!CyclonSaveCmd::canSaveAs(original.get(), status))
         return CommandTranscript::drop();
     const Ks::HString versionUrn = Ks::ToHString(original->url());

@@ -2412,6 +2412,7 @@ TEST_F(LinkedDesignsTest, ANewComponentThatIsSavedWithACopyIsAlsoFoundByTheOrigi
     addBody(peg.get(), L"Rod", 2);
     activate(outer);
     run("Selections.Set " + ObjectPath(root(outer)->instances().at(0)).toString());
+    run("Test.Answer Continue");  // about the new component
     run("Test.Dialog editName Variant");
     click({L"SaveButton"});
     run("Commands.Start SaveAsAndReplaceCommand");

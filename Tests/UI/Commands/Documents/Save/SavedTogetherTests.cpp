@@ -325,6 +325,22 @@ TEST_F(SavedTogether, DesignsThatStillShowAReplacedComponentKeepItsChanges) {
     EXPECT_EQ(bodies(pinId), 2);
 }
 
+TEST_F(SavedTogether, ACopyOfAnAssemblySavesWhatWasChangedInPlaceOnlyIfTheUserAgrees) {
+    changeInPlace(pin, false);
+    for (const auto& [tab, command] :
+         {std::pair(rig, "CyclonSaveAsCommand"), {top, "SaveAsAndReplaceCommand"}}) {
+        activate(tab);
+        run("Selections.Set " + ObjectPath(root(tab)->instances().at(0)).toString());
+        run("Test.Answer Cancel");
+        run("Test.Dialog editName Variant");
+        click({L"SaveButton"});
+        EXPECT_NE(attempt("Commands.Start "s + command).code, 0) << command;
+        Ku::DialogScript::get()->clear();
+        waitForUploads();
+        EXPECT_EQ(service.item(pinId)->tipVersion, 1) << command;
+    }
+}
+
 TEST_F(SavedTogether, AnAssemblyKeepsWhatWasChangedInItThoughTheComponentIsSavedAsAnotherDesign) {
     addBody(LinkedDesigns::createInPlace(*pin, L"Peg", pin->parentFolderUrn()), L"Block", 1);
     changeInPlace(pin, false);
