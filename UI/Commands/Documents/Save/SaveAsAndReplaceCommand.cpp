@@ -20,6 +20,7 @@
 #include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 #include "UI/Commands/Documents/Save/SaveFileDialog.h"
+#include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/Cancelled.h"
 #include "UI/Commands/Support/Resources.h"
@@ -158,9 +159,18 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     Ks::Document* const holder = Ks::Utility::topLevelOf(original.get(), false);
     if (holder != original.get())
         return original->contextDocumentForRWOpen(holder);
-    // Otherwise these changes belong to the copy only.
+    // Otherwise these changes belong to the copy only. Undo doesn't bring them back, so the user is told
+    // where they are.
     const Utils::DocumentIdentity before(original.get());
+    const bool hasOwnChanges = Utils::areOwnChanges({original.get()});
     if (original->close()) {
+        if (hasOwnChanges)
+            Utils::notify(
+                L"changesInCopy",
+                localizedString("ChangesInReplacement",
+                                "Your changes to %1% are in %2% now. If you undo this step, %1% comes "
+                                "back as it was last saved.",
+                                Utils::shownName(original.get()), Utils::shownName(copy.get())));
         Ks::CloudService::CloudFileStore::get()->giveUpRefusedSaves(Ks::toPath(original->path()));
         before.reopenForHolders();
     }

@@ -341,6 +341,22 @@ TEST_F(SavedTogether, ACopyOfAnAssemblySavesWhatWasChangedInPlaceOnlyIfTheUserAg
     }
 }
 
+TEST_F(SavedTogether, TheUserIsToldWhichCopyHasTheChangesThatUndoDoesNotBringBack) {
+    rig->close();
+    changeInPlace(rig, false);
+    run("Selections.Set " + ObjectPath(root(top)->instances().at(0)).toString());
+    run("Test.Dialog editName Variant");
+    click({L"SaveButton"});
+    run("Commands.Start SaveAsAndReplaceCommand");
+    EXPECT_THAT(told(), testing::HasSubstr("Your changes to Rig are in Variant now"));
+    run("Commands.Start UndoCommand");
+    const auto* const link = root(top)->instances().at(0)->linkInfo().get();
+    ASSERT_TRUE(link->toDocument());
+    EXPECT_EQ(link->toDocument()->documentName(), L"Rig");
+    EXPECT_EQ(root(link->toDocument())->bodies().size(), 1u);
+    EXPECT_EQ(bodies(item("Variant", home).id), 2);
+}
+
 TEST_F(SavedTogether, AnAssemblyKeepsWhatWasChangedInItThoughTheComponentIsSavedAsAnotherDesign) {
     addBody(LinkedDesigns::createInPlace(*pin, L"Peg", pin->parentFolderUrn()), L"Block", 1);
     changeInPlace(pin, false);
