@@ -7,6 +7,7 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Option.h"
 #include "Platform/Base/Test/TestMgr.h"
+#include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -154,5 +155,7 @@ int main(int count, char** arguments) {
     Ks::Application::get()->start();
     const int result = RUN_ALL_TESTS();
     Ks::Application::get()->stop();
+    // What a task still holds at the end would be reported as a leak.
+    Ks::ThreadPool::stopSharedThreadPool();
     return result;
 }
