@@ -274,6 +274,25 @@ TEST_P(ExecuteLines, are_never_taken_for_done) {
     EXPECT_FALSE(std::filesystem::exists("lamp.step"));
 }
 
+TEST(Execute, writes_no_picture_that_would_lack_a_component) {
+    const auto folder = Tests::newFolder();
+    std::filesystem::current_path(folder);
+    const std::string pictures[] = {
+        "Document.SaveThumbnail lamp.png", "KuCommands.SaveAsImageCmd \"8 8 true false\" lamp.png",
+        "Camera.Snapshot 0,0,9 0,0,0 0,1,0 1 8 8 lamp .", "VeltraTranslator.SaveSPDFile lamp.spd"};
+    QStringList lines{
+        "Store.Processing \"Lamp Shade\"",
+        "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=Samples/Desk Lamp\""};
+    for (const std::string& picture : pictures)
+        lines << QString::fromStdString("-" + picture);
+    const auto outcome = Tests::execute(lines);
+    for (const std::string& picture : pictures)
+        EXPECT_THAT(outcome.output, HasSubstr(picture + ": "));
+    EXPECT_EQ(QString::fromStdString(outcome.output).count("can't be shown now: Lamp Shade"), 4)
+        << outcome.output;
+    EXPECT_TRUE(std::filesystem::is_empty(folder));
+}
+
 TEST(Execute, says_why_it_uploads_nothing_of_a_folder) {
     const auto folder = Tests::newFolder();
     for (const char* const name : {"many & more", "plan.lpdf"})

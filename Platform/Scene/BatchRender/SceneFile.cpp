@@ -4,6 +4,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
+#include "Platform/Data/Cloud/PictureChecks.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
@@ -60,7 +61,9 @@ TextCommandResult saveSceneFile(const TextCommandParameters& parameters) {
     const std::filesystem::path file = parameters.parameterAsTarget(0);
     if (DocumentMgr::get()->documentType(file.extension().string()))
         return {1, L"This would replace a design: " + ToIString(file)};
-    if (const Status status = ExportedDistributedDesignFile::checkAccess(*document); status.isError())
+    Status status = MissingXRefUtil::checkPicture(*document);
+    status += ExportedDistributedDesignFile::checkAccess(*document);
+    if (status.isError())
         return TextCommandResult(status);
     return TextCommandResult(SceneFile::save(*document->activeAsset(), file));
 }

@@ -111,17 +111,6 @@ void findReferences(const Ks::Document* document) {
 
 }  // namespace
 
-Ks::IString listOf(const std::vector<Ks::IString>& lines, const Ks::IString& separator) {
-    constexpr std::size_t most = 8;
-    Ks::IString list;
-    for (std::size_t i = 0; i < std::min(lines.size(), most); ++i)
-        list += (i ? separator : L"") + lines[i];
-    if (lines.size() > most)
-        list += separator +
-                (boost::wformat(text("MoreReferences", "and %1% more")) % (lines.size() - most)).str();
-    return list;
-}
-
 Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>& lineages) {
     const Ks::StrongRef<Ks::Document> kept = const_cast<Ks::Document*>(document);
     Ks::Status status;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Status.h"
+#include "Platform/Data/Cloud/PictureChecks.h"
 
 #include <functional>
 #include <vector>
@@ -15,8 +16,7 @@ struct AccessRequest;
 /// Tells the user which referenced designs an open design can't show.
 namespace Ku::MissingXRefDIUtil {
 
-/// The first lines, and how many more there are. A list of hundreds wouldn't fit on the screen.
-Ks::IString listOf(const std::vector<Ks::IString>& lines, const Ks::IString& separator);
+using Ks::MissingXRefUtil::listOf;
 /// If designs are missing, tells the user how to get access to them, or else offers to restore those that are
 /// in the trash or in archived projects. Does nothing while offline.
 void showMissingXRefDialogs(const Ks::Document* document);

@@ -3,6 +3,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Python.h"
 #include "Platform/Base/Types.h"
+#include "Platform/Data/Cloud/PictureChecks.h"
 #include "Platform/Scene/Environments.h"
 #include "Platform/Scene/ImageFile.h"
 #include "Platform/Scene/Renderer.h"
@@ -40,6 +41,9 @@ Result snapshot(const Parameters& parameters) {
         std::max(width, height) > Ks::Scene::Renderer::largestSide)
         return {1, L"The scale and the size of the picture must be greater than 0, and the size at most " +
                        std::to_wstring(Ks::Scene::Renderer::largestSide) + L"."};
+
+    if (const Ks::Status whole = Ks::MissingXRefUtil::checkPicture(*asset->document()); whole.isError())
+        return Ks::TextCommandResult(whole);
 
     const auto fragment = Ks::Scene::ViewFragment::make();
     adapter->show(fragment.get());

@@ -4,6 +4,7 @@
 #include "Platform/Base/Python.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/PictureChecks.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
@@ -131,6 +132,13 @@ Result copyToDesktop(const Parameters& parameters) {
 /// changed, or if it shows components, since these can be newer.
 Ks::Status saveAssetThumbnail(const Ks::Asset* asset, const Ks::IString& picture) {
     const Ks::Document& design = *asset->document();
+    const fs::path file = Ks::toPath(picture);
+    // The program itself draws the pictures in the cache. If they lack components, they are drawn anew later.
+    const bool isCached =
+        Ks::FileUtil::isBelow(file, Ks::CloudService::CloudFileStore::get()->cacheDirectory());
+    if (const Ks::Status whole = isCached ? Ks::Status() : Ks::MissingXRefUtil::checkPicture(design);
+        whole.isError())
+        return whole;
     const auto links = design.linkMgr()->allLinkInfos();
     const bool showsComponents =
         std::ranges::any_of(links, [](const auto& link) { return link.second->toDocument() != nullptr; });
@@ -142,8 +150,7 @@ Ks::Status saveAssetThumbnail(const Ks::Asset* asset, const Ks::IString& picture
             return Ks::StatusCode::makeError(L"It can't be drawn: " + picture);
         png = Ks::FileUtil::readTextFile(drawn.path()).value_or("");
     }
-    const fs::path file = Ks::toPath(picture);
-    if (!Ks::FileUtil::isBelow(file, Ks::CloudService::CloudFileStore::get()->cacheDirectory()))
+    if (!isCached)
         return Ks::FileUtil::writeFile(file, png);
     // If a power cut damages a picture in the cache, it is made anew. So nobody waits until the disk has it.
     const Ks::TemporaryFile unflushed(".png");

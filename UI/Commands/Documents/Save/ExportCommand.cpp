@@ -5,6 +5,7 @@
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/Imports.h"
+#include "Platform/Data/Cloud/PictureChecks.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -14,7 +15,6 @@
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/JobManager.h"
 #include "Platform/Scene/UsdzFile.h"
-#include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Commands/Documents/CommandDocument.h"
@@ -103,30 +103,6 @@ ConfigExport configExportOf(Ks::Document* document, const CommandContext& contex
     return options;
 }
 
-/// Refuses a file for other programs that would lack components without a word. It lacks hidden ones anyway.
-Ks::Status checkComponents(const Ks::Document& document) {
-    std::set<Ks::IString> missing;
-    std::set<const Ks::Comp::Component*> seen;
-    const std::function<void(const Ks::Comp::Component*)> check = [&](const Ks::Comp::Component* component) {
-        if (!component || !seen.insert(component).second)
-            return;
-        for (const auto* const instance : component->instances()) {
-            const auto link = instance->isVisible() ? instance->linkInfo() : nullptr;
-            if (link && !instance->targetComponent())
-                missing.insert(Ks::DesignStates::get()->shownName(*link));
-            else if (instance->isVisible())
-                check(instance->targetComponent());
-        }
-    };
-    check(Ks::Comp::rootComponentOf(document.activeAsset()));
-    if (missing.empty())
-        return {};
-    return Ks::StatusCode::makeError(
-        localizedString("ExportLacksComponents",
-                        "Nothing was exported, because these components can't be shown now: ") +
-        MissingXRefDIUtil::listOf({missing.begin(), missing.end()}, L", "));
-}
-
 Ks::Status write(Ks::Document& document, const Ks::IString& path, const ConfigExport& options) {
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     const auto restore = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
@@ -136,7 +112,7 @@ Ks::Status write(Ks::Document& document, const Ks::IString& path, const ConfigEx
         return archive.write(
             document, {.configuredComponents = options.asConfiguredDesigns || !options.offerConfiguredDesigns,
                        .activeConfiguration = options.type == ConfigExport::activeConfiguration});
-    Ks::Status status = checkComponents(document);
+    Ks::Status status = Ks::MissingXRefUtil::checkPicture(document);
     status += Archive::checkAccess(document);
     if (status.isError())
         return status;

@@ -3,8 +3,10 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/PictureChecks.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/Translator.h"
@@ -205,10 +207,15 @@ private:
     }
 
     void save(Ks::Status& status) {
+        const Ks::Document* const document = ActiveAssetUtils::getActiveDocument();
+        if (document && Ks::TextCommandMgr::get()->runningTextCmds())
+            status += Ks::MissingXRefUtil::checkPicture(*document);
+        if (status.isError())
+            return;
         auto& wantsLocal = UIBaseOptionGroup::get()->checkSaveDialogLocal_CaptureImage;
         SaveQuestion question;
         question.title = localizedString("CaptureImage", "Save As");
-        if (const Ks::Document* const document = ActiveAssetUtils::getActiveDocument())
+        if (document)
             question.name = Ks::DesignStates::get()->shownName(*document);
         question.filters = pngFiles.filter() + L";;" + jpgFiles.filter() + L";;" + tiffFiles.filter();
         question.context = &commandContext();

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files.h"
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Cloud/PictureChecks.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -104,6 +105,9 @@ Ks::TextCommandResult uploadSPD(const Ks::TextCommandParameters&) {
     // Everybody who renders this version would get the older components.
     if (const Ks::IString reason = whyOtherInCloud(); !reason.empty())
         return {1, reason};
+
+    if (const Ks::Status whole = Ks::MissingXRefUtil::checkPicture(*document); whole.isError())
+        return Ks::TextCommandResult(whole);
 
     const Ks::TemporaryFile scene("spd");
     if (const Ks::Status status = saveSPDFile(scene.path()); status.isError())

@@ -1,0 +1,55 @@
+#include "Platform/Data/Cloud/PictureChecks.h"
+
+#include "Platform/Base/StringTable.h"
+#include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/Links.h"
+
+#include <boost/format.hpp>
+
+namespace Ks::MissingXRefUtil {
+
+std::vector<std::shared_ptr<LinkInfo>> missingInPicture(const Document& document) {
+    std::vector<std::shared_ptr<LinkInfo>> missing;
+    std::set<const Comp::Component*> seen;
+    const std::function<void(const Comp::Component*)> search = [&](const Comp::Component* component) {
+        if (!component || !seen.insert(component).second)
+            return;
+        for (const auto* const instance : component->instances()) {
+            const auto link = instance->isVisible() ? instance->linkInfo() : nullptr;
+            if (link && !instance->targetComponent())
+                missing.push_back(link);
+            else if (instance->isVisible())
+                search(instance->targetComponent());
+        }
+    };
+    search(Comp::rootComponentOf(document.activeAsset()));
+    return missing;
+}
+
+Status checkPicture(const Document& document) {
+    std::set<IString> names;
+    for (const auto& link : missingInPicture(document))
+        names.insert(DesignStates::get()->shownName(*link));
+    if (names.empty())
+        return {};
+    return StatusCode::makeError(StringTable::getLocalizedString(
+                                     "KsData", "PictureLacksComponents",
+                                     "No file was written, because these components can't be shown now: ") +
+                                 listOf({names.begin(), names.end()}, L", "));
+}
+
+IString listOf(const std::vector<IString>& lines, const IString& separator) {
+    constexpr std::size_t most = 8;
+    IString list;
+    for (std::size_t i = 0; i < std::min(lines.size(), most); ++i)
+        list += (i ? separator : L"") + lines[i];
+    if (lines.size() > most)
+        list += separator +
+                (boost::wformat(StringTable::getLocalizedString("KsData", "MoreLines", "and %1% more")) %
+                 (lines.size() - most))
+                    .str();
+    return list;
+}
+
+}  // namespace Ks::MissingXRefUtil
