@@ -3,6 +3,8 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/Units.h"
+#include "Platform/Data/Cloud/PictureChecks.h"
+#include "Platform/Data/Cloud/VersionPictures.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Scene/GraphicsOptions.h"
@@ -489,6 +491,8 @@ bool SceneAssetAdapter::saveThumbnail(const IString& path, int width, int height
     colorByComponent(false);
     QImage picture = Renderer::picture(*view, {width, height}, options);
     markIfBlank(picture);
+    if (!MissingXRefUtil::missingInPicture(*asset_->document()).empty())
+        picture.setText(CloudService::incompletePicture, "true");
     if (asset_->assetTypeIdentifier() == drawingAssetType)
         putOnPaper(picture);
     colorByComponent(GraphicsOptionGroup::get()->MaterialColorCycling());

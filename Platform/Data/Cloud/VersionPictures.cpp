@@ -10,6 +10,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Cloud/PictureChecks.h"
 #include "Platform/Data/Documents/AssetAdapter.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -19,6 +20,8 @@
 #include "Platform/Data/Documents/MeshPreparer.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "Platform/Data/Service/LocalService.h"
+
+#include <QtGui/QImageReader>
 
 namespace Ks::CloudService {
 
@@ -48,6 +51,13 @@ void showInLists(const HString& versionUrn) {
 
 bool draw(const Document& design, const TemporaryFile& picture) {
     return design.assets() > 0 && design.asset(0)->adapter()->saveThumbnail(ToIString(picture.path()), false);
+}
+
+/// Whether the stored picture was drawn while components were missing.
+bool isIncomplete(const HString& versionUrn) {
+    const auto picture = LocalService::get()->thumbnail(versionUrn);
+    return !picture.empty() &&
+           !QImageReader(QString::fromStdString(picture.string()), "PNG").text(incompletePicture).isEmpty();
 }
 
 void keep(const HString& versionUrn, const TemporaryFile& picture) {
@@ -89,7 +99,8 @@ private:
         renewAssemblies(ToIString(file->lineageUrn));
     }
 
-    /// Components may have been saved while the assembly was closed, and then it looks different now.
+    /// Components may have been saved while the assembly was closed, and then it looks different now. Or they
+    /// were missing when its picture was drawn.
     void documentFullyOpened(DocumentEvent& event) override {
         const PassiveRef<Document> assembly(event.document());
         if (assembly->openedForReference() || !assembly->isCloud() || OfflineFileCache::get()->isOffline())
@@ -97,14 +108,15 @@ private:
         std::vector<HString> components;
         for (const Document* const component : Utility::getTopologicallySortedChildren(assembly.get()))
             components.push_back(ToHString(component->url()));
-        const auto search = [assembly, components, urn = ToHString(assembly->url())] {
+        const bool isWhole = MissingXRefUtil::missingInPicture(*assembly.get()).empty();
+        const auto search = [assembly, components, isWhole, urn = ToHString(assembly->url())] {
             const auto timeOf = [](const HString& version) {
                 return LocalService::get()->version(version).value_or(Store::Version()).created;
             };
             const auto isNewer = [&, saved = timeOf(urn)](const HString& version) {
                 return timeOf(version) > saved;
             };
-            if (std::ranges::any_of(components, isNewer))
+            if (std::ranges::any_of(components, isNewer) || (isWhole && isIncomplete(urn)))
                 Application::get()->idleTasks()->add([assembly] { renew(assembly); },
                                                      "Picture of an assembly");
         };

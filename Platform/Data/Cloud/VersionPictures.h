@@ -4,6 +4,10 @@
 
 namespace Ks::CloudService {
 
+/// The key of a text in the PNG file of a picture that lacks missing components. It is drawn anew once they
+/// are there.
+inline constexpr char incompletePicture[] = "Incomplete";
+
 /// Draws and stores the thumbnail of a new version that was never opened. Must be called on the
 /// user-interface thread.
 void drawVersion(const Document& design, const HString& versionUrn);

@@ -2934,6 +2934,29 @@ TEST_F(LinkedDesignsTest, ThePictureOfAnAssemblyFollowsWhatWasSavedWhileItWasClo
     EXPECT_NE(picture(), former);
 }
 
+TEST_F(LinkedDesignsTest, APictureWithoutMissingComponentsIsDrawnAnewOnceTheyAreThere) {
+    const HString part = ToHString(design("Pin")->lineageId());
+    const HString whole = ToHString(design("Holder", {open(part)})->lineageId());
+    const auto picture = [&] {
+        return FileUtil::readTextFile(service.thumbnail(item("Holder", home).tipVersionId()))
+            .value_or(HString());
+    };
+    closeAll();
+    ASSERT_TRUE(service.trashItem(part).isOk());
+    std::filesystem::remove(CloudService::CloudFileStore::get()->fileById(part)->localPath);
+    Document* const holder = open(whole);
+    ASSERT_FALSE(root(holder)->instances().at(0)->targetComponent());
+    addBody(holder, L"Plate", 9);
+    save(holder);
+    Tests::waitUntil([&] { return !picture().empty(); });
+    const HString former = picture();
+    closeAll();
+    ASSERT_TRUE(service.trashItem(part, false).isOk());
+    open(whole);
+    Tests::waitUntil([&] { return picture() != former; });
+    EXPECT_NE(picture(), former);
+}
+
 TEST_F(LinkedDesignsTest, AComponentThatCouldNotBeQueuedCanBeSavedAgainFromItsAssembly) {
     Document* const pin = design("Pin");
     Document* const holder = design("Holder", {pin});
