@@ -53,6 +53,11 @@ private:
                     lookAtGeometry(link, toSave(DesignStates::get()->of(holder)));
             } else if (const Document* const component = link->toDocument()) {
                 lookAtComponent(link, holder, *component);
+            } else if (isForAll_ && link->linkType() != LinkInfo::own) {
+                way_.push_back(DesignStates::get()->shownName(*link));
+                add(NewerWork::none, link, ToHString(link->lineageId()),
+                    DesignStates::get()->of(*link).reason());
+                way_.pop_back();
             }
         }
     }

@@ -19,7 +19,7 @@ struct NewerWork {
         /// The design is a configuration that was deleted from its table, so it will never change.
         replace,
         /// The user has chosen the older version, or the design that shows it is an earlier version or a
-        /// deleted configuration. Or the source is missing, as the reason says.
+        /// deleted configuration. Or the design is missing, as the reason says.
         none
     };
     Remedy remedy = update;

@@ -2204,6 +2204,7 @@ TEST_F(LinkedDesignsTest, AComponentInTheTrashIsMissingUntilItIsRestored) {
         L"Commands.Start ExportCommand path string::" + ToIString(file));
     EXPECT_THAT(ToHString(exported.message), HasSubstr("these components can't be shown now: Bolt"));
     EXPECT_FALSE(exists(file));
+    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Whole >> Bolt]\t\tIt is in the trash."));
     root(document)->instances().at(0)->isVisible(false);
     run("Commands.Start ExportCommand path string::" + file.string());
     root(document)->instances().at(0)->isVisible(true);
