@@ -57,6 +57,18 @@ StrongRef<Document> translate(const Store::Item& item, const HString& version, S
     return status.isOk() ? translator->toDesign(path, status) : StrongRef<Document>();
 }
 
+/// Says which component can't be loaded, and why. The error of `find` has no name if the service doesn't know
+/// the design.
+IString whyIncomplete(const LinkInfo& link, const Status& error) {
+    if (error.matchingError("INCOMPLETE") || LocalService::get()->item(ToHString(link.lineageId())))
+        return error.toString();
+    return DesignStates::get()->shownName(link) + L": " +
+           (link.lineageUrn().empty() ? text("ComponentInNoProject",
+                                             "It is in no project. Choose Save As and Replace in its menu in "
+                                             "the browser, then save the assembly.")
+                                      : error.toString());
+}
+
 }  // namespace
 
 Status StoredDesign::load(const HString& urn, const Store::Composition& shown) {
@@ -99,7 +111,7 @@ Document* StoredDesign::loadComponent(const HString& urn, const Store::Compositi
         if (LongWork::wasCancelled(own))
             status += own;
         else if (own.isError())
-            status.addError(own.toString(), "INCOMPLETE");
+            status.addError(whyIncomplete(*link, own), "INCOMPLETE");
     }
     return document;
 }

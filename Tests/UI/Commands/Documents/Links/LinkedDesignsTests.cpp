@@ -1288,6 +1288,22 @@ TEST_F(LinkedDesignsTest, AChangedPartInTheTrashIsReportedAndHoldsUpNoUpdate) {
     EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Rack >> Pin]\t\tIt is in the trash."));
 }
 
+TEST_F(LinkedDesignsTest, TheReasonAgainstADerivedDesignNamesTheComponentThatIsInNoProject) {
+    const auto folder = Tests::newFolder();
+    const HString pin = (folder / "pin.v3d").string(), frame = (folder / "frame.v3d").string();
+    newDesign(L"Pin");
+    run("Document.Save " + pin);
+    newDesign(L"Frame");
+    run("Commands.Start VeltraImportCommand path string::" + pin);
+    run("Document.Save " + frame);
+    closeAll();
+    click({L"uploadButton"});
+    attempt("Commands.Start UploadCommand append string::true path string::" + frame);
+    waitForUploads();
+    newDesign(L"Other");
+    EXPECT_THAT(ToHString(attempt("Document.Derive frame").message), HasSubstr("Pin: It is in no project"));
+}
+
 TEST_F(LinkedDesignsTest, AReportNamesAMissingSourceAndNotItsChangedParts) {
     Document* const drawing = drawingOf(design("Rack", {design("Pin")}), "Sheet");
     run("Store.Colleague save Pin");
