@@ -87,6 +87,27 @@ protected:
         waitUntil([&] { return notices().size() == count; });
         return notices().empty() ? NotificationInfo() : notices().back();
     }
+    /// Lets the user choose a point on the design for his comment. The command goes on.
+    static void markPoint(const PageDriver& page) {
+        lookDownOn(1, 1);
+        page.click("[name=point]");
+        page.see(".link", "Click a point");
+        clickCentre();
+        page.see(".link", "attached to a point");
+    }
+    /// Stores a version of "Bracket" that was changed on another computer.
+    void saveElsewhere(const std::function<void(Document&)>& change) const {
+        Status status;
+        const TemporaryFile next("v3d");
+        const auto design =
+            DesignFile::read(ToIString(service.content(item("Bracket", home).tipVersionId())), status);
+        change(*design);
+        ASSERT_TRUE(DesignFile::write(*design, ToIString(next.path()), status));
+        const auto request = std::make_shared<JSONNode>(R"({"type": "part"})");
+        (*request)["CyclonItemId"] = lineage;
+        ASSERT_TRUE(CloudService::CloudFileStore::get()->importDocument(next.path(), request, status));
+        waitForUploads();
+    }
     void waitUntilFollowed() const {
         waitUntil([&] { return Comments::CacheManager::get()->getCache(lineage) != nullptr; });
     }
@@ -350,41 +371,27 @@ TEST_F(CommentsPanel, AnObjectThatAnotherVersionLacksIsTakenOffTheComment) {
     page->expect("find('.writing textarea').value + all('.link').length", "Too thin0");
 }
 
-TEST_F(CommentsPanel, APointStaysWithItsCommentUntilSomebodyElseChangesTheShape) {
+TEST_F(CommentsPanel, APointStaysWithItsCommentUntilTheShapeChanges) {
     const auto page = showPanel();
     page->see(".writing");
     write(*page, ".writing", "Too thin");
-    lookDownOn(3, 1);
-    page->click("[name=point]");
-    page->see(".link", "Click a point");
-    clickCentre();
-    page->see(".link", "attached to a point");
+    markPoint(*page);
     page->click("[name=picture]");
     page->click("button", "Add Screenshot");
     page->see(".preview");
 
-    root(bracket)->bodies().at(0)->mesh(Shapes::box({0, 0, 0}, {4, 2, 3}));
+    // Neither what the user hides nor his save makes the picture old.
+    root(bracket)->bodies().at(0)->isVisible(false);
     save(bracket);
     closeAll();
     page->expect("all('.writing textarea').length", "0");
-    bracket = open(lineage);
-    activate(bracket);
+    activate(bracket = open(lineage));
     page->see(".preview");
     page->see(".link", "attached to a point");
-    // The user's own changes don't make the picture old.
     page->expect("texts('.preview')", "");
 
     const auto openNext = [&](const std::function<void(Document&)>& change) {
-        Status status;
-        const TemporaryFile next("v3d");
-        const auto design =
-            DesignFile::read(ToIString(service.content(item("Bracket", home).tipVersionId())), status);
-        change(*design);
-        ASSERT_TRUE(DesignFile::write(*design, ToIString(next.path()), status));
-        const auto request = std::make_shared<JSONNode>(R"({"type": "part"})");
-        (*request)["CyclonItemId"] = lineage;
-        ASSERT_TRUE(CloudService::CloudFileStore::get()->importDocument(next.path(), request, status));
-        waitForUploads();
+        saveElsewhere(change);
         waitUntil([&] { return !bracket->isCloudTipVersion(); });
         run("Document.Refresh");
         bracket = shown();
@@ -395,6 +402,42 @@ TEST_F(CommentsPanel, APointStaysWithItsCommentUntilSomebodyElseChangesTheShape)
     openNext([](Document& design) { root(&design)->bodies().at(0)->mesh(Shapes::cylinder(2, 1)); });
     page->see(".notice", "has changed or is missing in this version");
     page->expect("find('.writing textarea').value + all('.link').length", "Too thin0");
+
+    // A new picture shows changes that the user then discards.
+    addBody(bracket, L"Lug", 3);
+    page->click("[name=picture]");
+    page->click("button", "Add Screenshot");
+    page->expect("texts('.preview')", "");
+    closeAll();
+    activate(open(lineage));
+    page->see(".preview", "earlier version");
+}
+
+TEST_F(CommentsPanel, UpdateReferencesTakesAPointOffThatHasAnotherShapeNow) {
+    const auto page = showPanel();
+    for (const bool isDerived : {false, true}) {
+        SCOPED_TRACE(isDerived ? "derived design" : "assembly");
+        Document* const frame = newDesign(L"Frame");
+        if (isDerived)
+            run("Document.Derive Bracket");
+        else
+            query<Comp::ComponentAssetAdapter>(frame->activeAsset()->adapter())
+                ->insert(bracket, root(frame), DrGeMatrix3d::rotation(0.3, DrGeVector3d::kZAxis));
+        save(frame, isDerived ? "Derived" : "Assembly");
+        page->see(".state", "No comments yet");
+        markPoint(*page);
+        page->click("[name=picture]");
+        page->click("button", "Add Screenshot");
+        page->see(".preview");
+        save(frame);
+        page->expect("texts('.preview') + all('.link').length", "1");
+        saveElsewhere([&](Document& design) {
+            root(&design)->bodies().at(0)->mesh(Shapes::cylinder(2, isDerived ? 2 : 1));
+        });
+        run("Commands.Start XRefsBUComputeCmd");
+        page->see(".notice", "has changed or is missing in this version");
+        page->see(".preview", "earlier version");
+    }
 }
 
 TEST_F(CommentsPanel, ACommentMarksNoObjectThatWasAddedAfterItsOwnWasLost) {

@@ -38,6 +38,7 @@ bool isMissing(const HString& lineage) {
 
 CommentsFollower::CommentsFollower(ActivityFeedController& panel) : panel_(panel) {
     Ks::DocumentEventSource::get()->subscribe(this);
+    Ks::AssetEventSource::get()->subscribe(this);
     Ks::DRSEventSource::get()->subscribe(this);
     Ks::CloudFileStoreEventSource::get()->subscribe(this);
     SessionEventSource::get()->subscribe(this);
@@ -48,6 +49,7 @@ CommentsFollower::CommentsFollower(ActivityFeedController& panel) : panel_(panel
 void CommentsFollower::stop() {
     Service::get()->taskExecutor()->stop();
     Ks::DocumentEventSource::get()->unsubscribe(this);
+    Ks::AssetEventSource::get()->unsubscribe(this);
     Ks::OnlineStatusEventSource::get()->unsubscribe(this);
     Ks::PulsaroEventSource::get()->unsubscribe(this);
 }
@@ -173,7 +175,6 @@ void CommentsFollower::documentPreSave(Ks::DocumentEvent& event) {
 }
 
 void CommentsFollower::documentSaved(Ks::DocumentEvent& event) {
-    handler().onDocumentSaved(*event.document());
     // Noted now, since a design that is deleted only after it was copied keeps what was written about it.
     const Ks::IString& path = event.document()->path();
     const Ks::IString& formerPath = event.document()->previousSavePath();
@@ -185,6 +186,12 @@ void CommentsFollower::documentSaved(Ks::DocumentEvent& event) {
     panel_.updateVisibility();
     // Tells the page which design the tab shows, since that is another one after Save As.
     sendDocumentInfo("ActivityFeedRefresh");
+}
+
+/// Update References can bring another shape to the point of a comment that isn't posted yet.
+void CommentsFollower::assetRefAdded(Ks::AssetEvent& event) {
+    if (currentDocument_ && event.asset() == currentDocument_->activeAsset())
+        sendDocumentInfo("ActivityFeedRefresh");
 }
 
 void CommentsFollower::documentPreClose(Ks::DocumentEvent& event) {

@@ -14,6 +14,7 @@ class ActivityFeedController;
 /// Tells the comments service and the panel's page which designs are open. This begins when the program
 /// starts, so that the user gets notices about other people's comments even if the panel was never shown.
 class CommentsFollower : private Ks::DocumentEventSite,
+                         private Ks::AssetEventSite,
                          private Ks::DRSEventSite,
                          private Ks::CloudFileStoreEventSite,
                          private SessionEventSite,
@@ -35,6 +36,7 @@ private:
     void documentPreSave(Ks::DocumentEvent& event) override;
     void documentSaved(Ks::DocumentEvent& event) override;
     void documentPreClose(Ks::DocumentEvent& event) override;
+    void assetRefAdded(Ks::AssetEvent& event) override;
     void readOnlyStateChanged(Ks::DRSEvent& event) override;
     void sessionPostActivateForAsset(SessionEvent& event) override;
     void fileUploaded(Ks::CloudFileStoreEvent& event) override;

@@ -10,6 +10,8 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Mesh.h"
+#include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Service/ConfiguredItems.h"
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Dialogs/FileDialog.h"
@@ -74,33 +76,45 @@ std::filesystem::path draftPictures() {
     return Utilities::currentUser(id, name) ? Ks::FileUtil::makePrivateFolder(folder / id) : folder;
 }
 
-/// Identifies an open document, also among those of earlier sessions.
-HString keyOf(const Ks::Document& document) {
-    static const HString run = Utilities::generateRequestToken();
-    return run + " " + std::to_string(document.sessionWideID());
+std::size_t hashOf(const auto& numbers) {
+    return std::hash<std::string_view>()(
+        {reinterpret_cast<const char*>(numbers.data()), numbers.size() * sizeof(numbers[0])});
 }
 
 /// Identifies the shape of a body, wherever it stands. Empty for other objects.
 HString shapeOf(const Ks::ObjectPath& object) {
     const auto* const body = Ks::query<Ks::Geometry::Body>(object.leaf());
     const auto mesh = body ? body->mesh() : nullptr;
-    if (!mesh)
-        return {};
-    const std::string_view points(reinterpret_cast<const char*>(mesh->points.data()),
-                                  mesh->points.size() * sizeof(mesh->points[0]));
-    return std::to_string(std::hash<std::string_view>()(points));
+    return mesh ? std::to_string(hashOf(mesh->points)) : HString();
 }
 
-/// Notes what a draft's point was selected on. See `CommentsHandler::isFrom`.
-void noteShape(const Ks::JSONRef& link, const Ks::ObjectPath& object) {
-    link["document"] = keyOf(*object.leaf()->asset()->document());
-    link["shape"] = shapeOf(object);
-}
-
-/// Notes which state of the design a draft's picture shows.
-void noteContent(const Ks::JSONRef& picture, const Ks::Document& design) {
-    picture["document"] = keyOf(design);
-    picture["content"] = design.base();
+/// Identifies what a design contains: the shapes of all bodies at their places, or the views of a drawing. It
+/// doesn't matter what the user has hidden.
+HString contentOf(const Ks::Document& design) {
+    std::size_t content = 0;
+    // Many bodies can have the same mesh.
+    std::map<const Ks::Mesh*, std::size_t> shapes;
+    for (const Ks::PlacedBody& body : Ks::allBodies(design.activeAsset())) {
+        const auto mesh = body.body->mesh();
+        if (!mesh)
+            continue;
+        const auto [shape, isNew] = shapes.try_emplace(mesh.get());
+        if (isNew)
+            shape->second = hashOf(mesh->points);
+        std::size_t placed = shape->second;
+        for (const auto& row : body.place.entry) {
+            for (const double entry : row)
+                placed = 31 * placed + std::hash<double>()(entry);
+        }
+        content += placed;
+    }
+    if (const auto* const root = Ks::Comp::rootComponentOf(design.activeAsset())) {
+        for (const auto* const view : root->children<Ks::Geometry::Sketch>()) {
+            for (const auto& curve : view->curves())
+                content += hashOf(curve);
+        }
+    }
+    return std::to_string(content);
 }
 
 /// Copies a picture for a draft, so that the comment contains what its preview shows, even if the user
@@ -121,7 +135,7 @@ JSONNode attachment(const IString& picture, const Comments::CameraInfo* camera =
         json["camera"] = camera->toJson();
         json["camera"]["unit"] = ActiveAssetUtils::findSimpleLengthUnit()->abbreviation();
         if (const Ks::Document* const design = CommentedDesign::active().document)
-            noteContent(json, *design);
+            json["content"] = contentOf(*design);
     }
     return json;
 }
@@ -406,7 +420,7 @@ void CommentsHandler::setAssociationPoint(const Ks::ObjectPath& body, const DrGe
         for (const double length : {offset.x, offset.y, offset.z})
             json["associatedPointOffset"].push_back(uiAdapter_.toActiveUnit(length));
         json["unit"] = ActiveAssetUtils::findSimpleLengthUnit()->abbreviation();
-        noteShape(json, body);
+        json["shape"] = shapeOf(body);
     }
     send("setAssociatedPoint", json);
 }
@@ -436,50 +450,32 @@ void CommentsHandler::onChooseImage(Call& call) {
     call.answer = picture.stringify();
 }
 
-void CommentsHandler::onDocumentSaved(const Ks::Document& document) {
-    lastSaves_[keyOf(document)] = document.base();
-}
-
-/// Whether a draft's point or picture comes from this document, or from the one whose last save it shows.
-/// Then only the user himself has changed the design since.
-bool CommentsHandler::isFrom(const Ks::Document& document, const Ks::JSONRef& part) const {
-    const HString source = part["document"].asHString();
-    const auto saved = lastSaves_.find(source);
-    return source == keyOf(document) || (saved != lastSaves_.end() && saved->second == document.base());
-}
-
 /// Returns the object to which a draft is linked. Empty if the open version of the design doesn't have it, or
-/// if the draft has a point on it and somebody else has changed its shape since.
-Ks::ObjectPath CommentsHandler::linkedObject(const CommentedDesign& design, const Ks::JSONRef& link) const {
+/// if the draft has a point on it and its shape is another one now.
+Ks::ObjectPath CommentsHandler::linkedObject(const CommentedDesign& design, const Ks::JSONRef& link) {
     const auto object =
         Utilities::objectWithId(design.document->activeAsset(), link["externalEntityId"].asHString());
-    const bool hasOtherShape = object.leaf() && link.exists("shape") &&
-                               !isFrom(*object.leaf()->asset()->document(), link) &&
-                               link["shape"].asHString() != shapeOf(object);
+    const bool hasOtherShape =
+        object.leaf() && link.exists("shape") && link["shape"].asHString() != shapeOf(object);
     return hasOtherShape ? Ks::ObjectPath() : object;
 }
 
 /// Returns what is left of the object and the picture of a draft that was written earlier: the design may
-/// show another version now, and the picture's preview isn't stored.
+/// have changed since, and the picture's preview isn't stored.
 void CommentsHandler::onRenewDraft(Call& call) {
     if (call.text("lineageUri") != call.design.urn)
         return;
     const JSONNode draft;
     const Ks::JSONRef link = call.arguments["link"], picture = call.arguments["picture"];
-    if (const auto object = linkedObject(call.design, link); object.leaf()) {
+    if (linkedObject(call.design, link).leaf())
         draft["link"] = link;
-        if (link.exists("shape"))
-            noteShape(draft["link"], object);
-    }
     const HString file = picture["localFilePath"].asHString();
     if (const HString preview = file.empty() ? file : imageDataUrl(file, commentPreviewSize);
         !preview.empty()) {
         draft["picture"] = picture;
         draft["picture"]["imageData"] = preview;
-        if (isFrom(*call.design.document, picture))
-            noteContent(draft["picture"], *call.design.document);
-        else if (picture.exists("content"))
-            draft["picture"]["isOld"] = picture["content"].asHString() != call.design.document->base();
+        if (picture.exists("content"))
+            draft["picture"]["isOld"] = picture["content"].asHString() != contentOf(*call.design.document);
     }
     call.answer = draft.stringify();
 }

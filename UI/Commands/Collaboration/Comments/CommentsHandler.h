@@ -58,7 +58,6 @@ public:
     void onExitViewComment();
 
     // ---- called by the panel's controller and by `CommentsFollower`
-    void onDocumentSaved(const Ks::Document& document);
     void onDocumentUploaded(const Ks::CloudService::CloudFile& file);
     void onDocumentUploadCanceled(const Ks::HString& urn, const Ks::IString& reason);
     void onSessionPostActivateForAsset();
@@ -113,8 +112,7 @@ private:
     void onTakeScreenshot(Call& call);
     void onChooseImage(Call& call);
     void onSaveAsImage(Call& call);
-    bool isFrom(const Ks::Document& document, const Ks::JSONRef& part) const;
-    Ks::ObjectPath linkedObject(const CommentedDesign& design, const Ks::JSONRef& link) const;
+    static Ks::ObjectPath linkedObject(const CommentedDesign& design, const Ks::JSONRef& link);
     void onRenewDraft(Call& call);
     void downloadOssImage(Call& call);
     void onViewScreenshot(Call& call);
@@ -150,8 +148,6 @@ private:
     const std::shared_ptr<Comments::ServiceHelper> serviceHelper_;
     CommentsUIAdapter uiAdapter_;
     std::unique_ptr<SnapshotViewer> snapshotViewer_;
-    /// The content of the last save of each document that was saved in this session.
-    std::map<Ks::HString, Ks::HString> lastSaves_;
     /// Posts that wait for an upload. The keys are the lineages of the designs.
     std::map<Ks::HString, std::list<PendingPost>> uploadWaiters_;
     /// What the user is told as soon as a comment was posted. The keys are the request tokens.
