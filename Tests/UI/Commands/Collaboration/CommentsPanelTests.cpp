@@ -434,9 +434,12 @@ TEST_F(CommentsPanel, UpdateReferencesTakesAPointOffThatHasAnotherShapeNow) {
         saveElsewhere([&](Document& design) {
             root(&design)->bodies().at(0)->mesh(Shapes::cylinder(2, isDerived ? 2 : 1));
         });
+        EXPECT_TRUE(isRunning(CommentCommands::pick));
         run("Commands.Start XRefsBUComputeCmd");
         page->see(".notice", "has changed or is missing in this version");
         page->see(".preview", "earlier version");
+        page->expect("all('.link').length", "0");
+        EXPECT_FALSE(isRunning(CommentCommands::pick)) << "It still marks the point.";
     }
 }
 

@@ -469,6 +469,8 @@ void CommentsHandler::onRenewDraft(Call& call) {
     const Ks::JSONRef link = call.arguments["link"], picture = call.arguments["picture"];
     if (linkedObject(call.design, link).leaf())
         draft["link"] = link;
+    else if (link)
+        CommentCommands::end(CommentCommands::pick);  // It still marks the object or point.
     const HString file = picture["localFilePath"].asHString();
     if (const HString preview = file.empty() ? file : imageDataUrl(file, commentPreviewSize);
         !preview.empty()) {
