@@ -26,6 +26,9 @@ function filler(values) {
     return (text) => text.replace(/%(\d+)%|%[sd]/g, (_, place) => values[place ? place - 1 : next++] ?? "");
 }
 
+/** Follows the number of a version from before its design was converted, which belongs to a configuration now. */
+export const ownerOf = ({ configuration }) => (configuration ? ` · ${configuration}` : "");
+
 /** Replaces the placeholders "%1%", "%s" and "%d" by values. */
 export const format = (text, ...values) => filler(values)(text);
 

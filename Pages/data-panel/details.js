@@ -6,7 +6,7 @@ import { showDialog } from "../common/dialog.js";
 import { iconButton, make, put } from "../common/dom.js";
 import { glyphOf } from "../common/icons.js";
 import { load } from "../common/state.js";
-import { bytes, exactly, kindOf, writeTimesAs } from "../common/texts.js";
+import { bytes, exactly, kindOf, ownerOf, writeTimesAs } from "../common/texts.js";
 import { thumbnailOf } from "../common/thumbnails.js";
 import { app, ask, openFile, showHistory, text } from "./session.js";
 
@@ -39,20 +39,21 @@ export function showDetails(item) {
         make("li", { className: "bar" }, twoLines(file.name, file.location), closing("View", () => call("showInLocation", file)));
     const configuration = (file) =>
         make("li", { className: "bar" }, twoLines(file.name, `V${file.version}`), closing("Show History", () => showHistory(file)));
-    const draw = ([{ file, uses, usedIn, drawings, configurations }, { versions }, pattern]) => {
+    const draw = ([{ file, uses, usedIn, drawings, configurations }, { versions, formerVersions = [] }, pattern]) => {
         writeTimesAs(pattern);
-        const version = ({ versionUrn, number, description, createdBy, created }) =>
+        const all = versions.concat(formerVersions);
+        const version = (row) =>
             make(
                 "li",
                 { className: "bar" },
-                twoLines(`V${number} ${description}`, exactly(created) + text(" by %s", createdBy)),
-                closing("Open", () => openFile(file, versionUrn)),
+                twoLines(`V${row.number}${ownerOf(row)} ${row.description}`, exactly(row.created) + text(" by %s", row.createdBy)),
+                closing("Open", () => openFile({ ...file, id: row.lineageUrn ?? id }, row.versionUrn)),
             );
         return [
             framed(glyphOf(file), thumbnailOf(file)),
             twoLines(`${text(kindOf(file, app.hasDesignKinds))} · ${bytes(file.size)}`, text("Stored in: %s", file.location)),
-            ...section("History", versions.slice(0, newestShown).map(version)),
-            versions.length > newestShown && closing("Show History", () => showHistory(file)),
+            ...section("History", all.slice(0, newestShown).map(version)),
+            all.length > newestShown && closing("Show History", () => showHistory(file)),
             ...section("Uses", uses.map(related)),
             ...section("Used In", usedIn.map(related)),
             ...section("Drawings", drawings.map(related)),

@@ -1,5 +1,7 @@
 // Creates the rows of the history from the versions of a design.
 
+import { ownerOf } from "../common/texts.js";
+
 /** The design that the page shows in its own tests. */
 export const sampleHistory = () => ({
     name: "Sample",
@@ -39,7 +41,7 @@ export function rowsOf(versions, { consolidated, onlyMilestones, interval, ungro
     versions.forEach((version, index) => {
         const row = { ...version, id: version.versionUrn, isTip: index === 0, grouped: 0 };
         const name = `V${version.number}`;
-        const owner = version.configuration ? ` · ${version.configuration}` : "";
+        const owner = ownerOf(version);
         if (version.milestone) {
             const own = !consolidated || onlyMilestones;
             const description = version.milestoneDescription || (consolidated ? version.description : "");

@@ -7,7 +7,7 @@ import { batched, iconButton, make, put } from "../common/dom.js";
 import { glyphOf, icon } from "../common/icons.js";
 import { notify } from "../common/notice.js";
 import { abandon, cover, load } from "../common/state.js";
-import { bytes, exactly, kindOf, words } from "../common/texts.js";
+import { bytes, exactly, kindOf, ownerOf, words } from "../common/texts.js";
 import { thumbnail, thumbnailOf } from "../common/thumbnails.js";
 import { open, openFile, showItemMenu } from "./actions.js";
 import { announce, app, listen, milestoneKind, run } from "./session.js";
@@ -88,20 +88,23 @@ function related(title, files, menuType) {
 }
 
 function history(file, versions) {
-    const row = ({ versionUrn, number, description, milestone, createdBy, created }) =>
-        make(
+    const row = ({ versionUrn, lineageUrn = file.id, number, description, milestone, createdBy, created, configuration }) => {
+        const name = number + ownerOf({ configuration });
+        const onclick = () => openFile({ ...file, id: lineageUrn }, versionUrn);
+        return make(
             "li",
             { className: "bar" },
             framed(glyphOf(file), thumbnail(versionUrn)),
             make(
                 "div",
                 { className: "grow" },
-                make("div", {}, make("b", {}, `V${number} `), description),
+                make("div", {}, make("b", {}, `V${name} `), description),
                 milestone ? make("div", { className: "milestone" }, icon("flag", app.milestoneNames.MILESTONE), ` ${milestone}`) : null,
                 make("div", { className: "caption" }, `${exactly(created)} · ${createdBy}`),
             ),
-            file.isVeltraFile && make("button", { "aria-label": `Open version ${number}`, onclick: () => openFile(file, versionUrn) }, "Open"),
+            file.isVeltraFile && make("button", { "aria-label": `Open version ${name}`, onclick }, "Open"),
         );
+    };
     const showAll = () => run("HistoryCommand", { datasets: JSON.stringify([{ id: file.id, versionUrn: versions[0].versionUrn }]) });
     return [
         make("h1", {}, file.name),
@@ -143,7 +146,7 @@ function tabs() {
             several: past.stateHandler.multiSelectMainMsg,
             unfit: past.stateHandler.invalidFileMsg,
             ticket: "get_item_history",
-            draw: (file, { versions }) => history(file, versions),
+            draw: (file, { versions, formerVersions = [] }) => history(file, versions.concat(formerVersions)),
         },
     };
 }

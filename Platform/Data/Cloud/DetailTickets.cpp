@@ -141,6 +141,8 @@ Status itemHistory(const JSONRef& args, const JSONRef& answer) {
     std::map<HString, HString> configurations;
     std::vector<Store::Version> former;
     for (const auto& [key, configuration] : Store::configurationsOf(item->id)) {
+        if (configuration.created >= item->created)
+            continue;
         configurations[configuration.id] = configuration.name;
         std::ranges::copy_if(service().versions(configuration.id), std::back_inserter(former),
                              [&](const Store::Version& version) { return version.created < item->created; });

@@ -620,6 +620,7 @@ TEST_F(DataPanelPage, ShowsTheDetailsOfAFileHereAndOnTheWeb) {
     run(L"Store.Colleague convert \"Bracket <i>\"");
     page->see(".item", "Robin Berg");
     choose("Bracket", "Details");
+    page->see("dialog li", "V2 · Configuration 1");
     page->click("dialog li button", "Show History");
     auto& histories = *Ku::CDEHistoryMgr::get();
     waitUntil([&] {

@@ -523,7 +523,18 @@ TEST_F(HomePage, AnOlderVersionIsOpenedFromTheHistory) {
     page->expect("document.activeElement.ariaLabel", "Open version 1");
     page->press(Qt::Key_Return);
     Tests::waitUntil([&] { return shown() != nullptr; });
-    EXPECT_EQ(Store::numberOfVersion(ToHString(shown()->url())), 1);
+    const IString first = shown()->url();
+    EXPECT_EQ(Store::numberOfVersion(ToHString(first)), 1);
+
+    // The versions belong to a configuration now.
+    shown()->close();
+    run(L"Store.Colleague convert Handle");
+    page->click("#pin");
+    enterOwnProject();
+    choose("Handle", "History");
+    page->click("[aria-label='Open version 1 · Configuration 1']");
+    Tests::waitUntil([&] { return shown() != nullptr; });
+    EXPECT_EQ(shown()->url(), first);
 }
 
 TEST_P(HomeForms, SaysWhenTheTeamIsLostAndKeepsTheOpenDesigns) {
