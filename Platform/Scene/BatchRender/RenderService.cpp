@@ -58,18 +58,24 @@ HTTPResponse answer(const Status& status, const JSONNode& json = JSONNode()) {
 /// which it was saved, but its scene may be from the time when it was the newest.
 bool isOutdated(const fs::path& scene, const HString& versionUrn) {
     const LocalService& service = *LocalService::get();
+    const auto componentIn = [&](const Store::Reference& reference) {
+        return reference.kind == "XREF" ? service.item(reference.toItemId) : std::nullopt;
+    };
+    if (EarlierVersions::isEarlier(versionUrn))
+        return std::ranges::any_of(service.references(versionUrn), [&](const Store::Reference& reference) {
+            return componentIn(reference).has_value();
+        });
     const auto uploaded = QFileInfo(scene).lastModified().toMSecsSinceEpoch();
-    const bool isEarlier = EarlierVersions::isEarlier(versionUrn);
     std::set<HString> seen;
     std::vector<HString> versions{versionUrn};
     while (!versions.empty()) {
         const auto references = service.references(versions.back());
         versions.pop_back();
         for (const Store::Reference& reference : references) {
-            const auto item = reference.kind == "XREF" ? service.item(reference.toItemId) : std::nullopt;
+            const auto item = componentIn(reference);
             if (!item || !seen.insert(item->id).second)
                 continue;
-            if (isEarlier || item->modified > uploaded)
+            if (item->modified > uploaded)
                 return true;
             versions.push_back(item->tipVersionId());
         }
