@@ -13,7 +13,8 @@ namespace StepOrder {
 /// The id of the last step.
 int last();
 /// Stands for what the document contains. After it has changed, it has another state, and the former one
-/// again if Undo or Cancel takes back all changes since then. A save also gives it another state.
+/// again if Undo or Cancel takes back all changes since then. A save, or an undo back to the saved state,
+/// also gives it another state.
 struct State {
     std::uint64_t changesWithoutStep;
     int lastStep, saves;

@@ -90,6 +90,7 @@ public:
             savedAt_.reset();  // undo can't reverse a change without a step
         }
         explained_ = document_.changeCount();
+        changesInFormerSteps_ = changesInSteps_;
         wasDirty_ = document_.isDirty();
     }
     /// Called for each change that undo and redo can reverse, before the document counts it.
@@ -127,18 +128,16 @@ public:
     /// Has to be called before the steps are dropped.
     void forgetSaved() {
         savedAt_.reset();
-        dropped_ = state().lastStep;
+        dropped_ = lastStep();
     }
     void noteSaved() {
         viewSavedAt_ = lastStep();
         ++saves_;
     }
     StepOrder::State state() const {
-        const Transaction* const running = document_.transactionMgr()->currentTransaction();
-        return {document_.changeCount() - changesInSteps_,
-                running                 ? running->id()
-                : doneChanges().empty() ? dropped_
-                                        : lastStep(),
+        // What has changed in a running transaction belongs to no step yet.
+        const bool isRunning = document_.transactionMgr()->currentTransaction();
+        return {document_.changeCount() - (isRunning ? changesInFormerSteps_ : changesInSteps_), lastStep(),
                 saves_};
     }
     /// Whether the design is as it was saved, or with `exceptView` differs only in what is shown.
@@ -166,7 +165,9 @@ public:
     }
     int viewSavedAt() const { return viewSavedAt_; }
     void viewSavedAt(int step) { viewSavedAt_ = step; }
-    int lastStep() const { return doneChanges().empty() ? 0 : doneChanges().back()->transaction()->id(); }
+    int lastStep() const {
+        return doneChanges().empty() ? dropped_ : doneChanges().back()->transaction()->id();
+    }
 
 private:
     /// Returns false if the last saved step was undone and then dropped, since the user has done another one.
@@ -175,7 +176,7 @@ private:
             return std::ranges::any_of(
                 steps, [this](const auto& change) { return change->transaction()->id() == *savedAt_; });
         };
-        return *savedAt_ == 0 || contain(doneChanges()) || contain(undoneChanges());
+        return *savedAt_ == dropped_ || contain(doneChanges()) || contain(undoneChanges());
     }
 
     Document& document_;
@@ -186,7 +187,9 @@ private:
     std::uint64_t explained_ = 0;
     /// How many changes undo and redo could reverse when they were made.
     std::uint64_t changesInSteps_ = 0;
-    /// The last of the steps that can't be undone any more.
+    /// The same before the last step began.
+    std::uint64_t changesInFormerSteps_ = 0;
+    /// The last of the steps that can't be undone any more, or 0.
     int dropped_ = 0;
     int saves_ = 0;
     bool wasDirty_ = false, viewIsRecovered_ = false, recoveredElsewhere_ = false;

@@ -13,6 +13,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/SampleDesigns.h"
 #include "Platform/Data/Documents/Shapes.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Tests/Support/TestSupport.h"
 
 #include <sys/stat.h>
@@ -129,6 +130,25 @@ TEST(Undo, GivesBackTheSameDesignBitForBit) {
     }
     EXPECT_TRUE(history->redo(int(states.size()) - 1));
     EXPECT_TRUE(design.bytes() == states.back());
+}
+
+TEST(Undo, AloneGivesBackTheStateOfADesign) {
+    const Design design;
+    TransactionMgr& history = *design.document->transactionMgr();
+    const auto state = [&] { return StepOrder::stateOf(*design.document); };
+    const StepOrder::State before = state();
+    history.start(L"Rename");
+    EXPECT_EQ(state(), before);
+    design.root->name(L"Lamp 2");
+    EXPECT_NE(state(), before);
+    history.trimUndo();
+    history.commit();
+    const StepOrder::State renamed = state();
+    EXPECT_NE(renamed, before);
+    ASSERT_TRUE(history.undo());
+    EXPECT_NE(state(), renamed);
+    ASSERT_TRUE(history.redo());
+    EXPECT_EQ(state(), renamed);
 }
 
 TEST(Undo, LeavesNothingOfARequestThatFailed) {
