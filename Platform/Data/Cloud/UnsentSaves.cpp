@@ -18,6 +18,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 
@@ -42,14 +43,14 @@ static fs::path replacedMark(const QueueItem& save) {
     return save.uploadPath.parent_path() / "replaced";
 }
 
-/// For documents that were marked as changed by their unsent save: their change counts after that.
-static std::map<std::uint32_t, std::uint64_t> changedBySave;
+/// For documents that were marked as changed by their unsent save: their states after that.
+static std::map<std::uint32_t, StepOrder::State> changedBySave;
 
 void markUnsaved(Document& document) {
     const bool isAsSaved = !document.isDirty();
     document.markDirty(false);
     if (isAsSaved)
-        changedBySave[document.sessionWideID()] = document.changeCount();
+        changedBySave[document.sessionWideID()] = StepOrder::stateOf(document);
 }
 
 void markUnsaved(const QueueItem& save) {
@@ -62,8 +63,9 @@ void markUnsaved(const QueueItem& save) {
 
 bool hasOnlySavedWork(const Document& document) {
     const auto marked = changedBySave.find(document.sessionWideID());
-    return !document.isDirty() || (marked != changedBySave.end() &&
-                                   marked->second == document.changeCount() && !document.replacesOtherWork());
+    return !document.isDirty() ||
+           (marked != changedBySave.end() && marked->second == StepOrder::stateOf(document) &&
+            !document.replacesOtherWork());
 }
 
 void markSavedAgain(const fs::path& file) {

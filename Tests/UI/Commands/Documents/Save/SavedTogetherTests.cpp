@@ -511,6 +511,9 @@ TEST_F(SavedTogether, ARefusedSaveArrivesAsSoonAsTheUserHasHisRoleAgain) {
         run("Store.Answers good");
         Tests::waitUntil([&] { return pin->isDirty(); });
         EXPECT_EQ(service.item(pinId)->tipVersion, before);
+        activate(pin);
+        run("Document.PartNumber P-7");
+        run("Commands.Start UndoCommand");
         run("Store.Colleague role Pin administrator");
         Tests::waitUntil([&] { return service.item(pinId)->tipVersion > before; });
         waitForUploads();
