@@ -12,8 +12,8 @@ namespace Ks::ChangesOfUser {
 
 namespace {
 
-/// Change counts by the documents' ids in this session.
-using Counts = std::map<std::uint32_t, std::uint64_t>;
+/// By the documents' ids in this session.
+using States = std::map<std::uint32_t, StepOrder::State>;
 
 class Replays {
 public:
@@ -22,9 +22,8 @@ public:
     }
     bool isDecided = false;
 
-    /// What the document's change count was when the present replay began. No value if the user had changed
-    /// nothing.
-    std::optional<std::uint64_t> before(const Document& document) const {
+    /// The document's state when the present replay began. No value if the user had changed nothing.
+    std::optional<StepOrder::State> before(const Document& document) const {
         return TranscriptMgr::get()->replaying() && document.isDirty() && hasOfUser(document)
                    ? std::optional(ofUser_.at(document.sessionWideID()))
                    : std::nullopt;
@@ -47,21 +46,21 @@ private:
         ofUser_.clear();
         for (const Document* const each : DocumentMgr::get()->dirtyDocuments()) {
             const auto left = left_.find(each->sessionWideID());
-            if (left == left_.end() || left->second != each->changeCount())
-                ofUser_[each->sessionWideID()] = each->changeCount();
+            if (left == left_.end() || left->second != StepOrder::stateOf(*each))
+                ofUser_[each->sessionWideID()] = StepOrder::stateOf(*each);
         }
     }
     void end() {
         left_.clear();
         for (const Document* const each : DocumentMgr::get()->dirtyDocuments()) {
             if (!hasOfUser(*each))
-                left_[each->sessionWideID()] = each->changeCount();
+                left_[each->sessionWideID()] = StepOrder::stateOf(*each);
         }
     }
 
     /// Of the documents that the user had changed before the replay, and of those that only replays have
     /// changed.
-    Counts ofUser_, left_;
+    States ofUser_, left_;
     /// The documents that were saved since the replay began.
     std::set<std::uint32_t> saved_;
     /// The last step before the replay.
@@ -80,7 +79,7 @@ bool areIn(const Document& document) {
 
 bool areLeftOut(const Document& document) {
     return leftOut.contains(document.sessionWideID()) ||
-           (!replays.isDecided && replays.before(document) == document.changeCount());
+           (!replays.isDecided && replays.before(document) == StepOrder::stateOf(document));
 }
 
 bool isEarlier(const Transaction& step) {

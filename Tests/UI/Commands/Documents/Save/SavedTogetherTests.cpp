@@ -2286,7 +2286,7 @@ TEST_F(SavedTogether, OffersToSaveOnlyTheComponentsOfALockedAssembly) {
 /// What the user and replays have changed before a replay saves "Top", and what becomes of "Pin".
 struct Shares {
     /// "user" or "replay" for each of the steps in which Pin was changed. The last replay changes it before
-    /// it saves Top, the others are replays of their own.
+    /// it saves Top, and may undo that, the others are replays of their own.
     const char* steps;
     bool hasTab;
     bool isStored;
@@ -2323,8 +2323,12 @@ TEST_P(SavedByReplay, ContainsOnlyComponentsThatTheReplayHasChanged) {
             addBody(part, L"Rod", 2);
         else if (step == "replay")
             EXPECT_TRUE(replay("SavedByReplay.Change").isOk());
-        else
+        else if (step == "last")
             last = "SavedByReplay.Change\n";
+        else
+            last =
+                "Document.Activate Pin\nDocument.PartNumber P-7\nCommands.Start UndoCommand\n"
+                "Document.Activate Top\n";
     }
     activate(shown);
     const Status status = replay(last +
@@ -2346,6 +2350,7 @@ INSTANTIATE_TEST_SUITE_P(Replays, SavedByReplay,
                          testing::Values(Shares{"last", true, true}, Shares{"replay", true, true},
                                          Shares{"user", true, false}, Shares{"user", false, false},
                                          Shares{"user last", true, true}, Shares{"user last", false, true},
+                                         Shares{"user undone", true, false},
                                          Shares{"replay user", true, false},
                                          Shares{"replay user last", true, true}));
 
