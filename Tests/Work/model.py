@@ -89,7 +89,7 @@ class Design:
         self.is_drawing = self.is_configured = False
         # The components as the user sees them, by their numbers: what each is, and how far it was moved.
         self.parts = self.saved = {}
-        self.referring = None  # the same as `parts` while it is changed only since a component was saved
+        self.referring = None  # the last saved `parts` if it counts as changed since a component was saved
         # The number of the next component, and the one that it gets if the design is opened again before a save.
         self.next = self.stored_next = 6
         self.done, self.undone = [], []
@@ -355,15 +355,15 @@ class World:
                 shows_it = ((each, design) in design.context.edited_through
                             and any(what == design for what, _ in each.parts.values()))
                 if shows_it and not each.is_overtaken and each.versions and each.versions[-1].time < time:
-                    has_own_changes = each.has_own_changes
+                    if not each.changed or each.referring is None:
+                        each.referring = each.saved
                     each.saved = dict(each.saved)
-                    each.referring = None if has_own_changes else each.parts
                     each.reserved |= not self.offline
 
     def close(self, design):
         for each in self.unsaved(design):
             each.parts, each.next = each.saved, each.stored_next
-            each.changed_in = None
+            each.changed_in = each.referring = None
             each.done, each.undone = [], []
         self.tabs.remove(design)
         for each in self.designs:

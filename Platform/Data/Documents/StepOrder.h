@@ -21,6 +21,10 @@ struct State {
     bool operator==(const State&) const = default;
 };
 State stateOf(const Document& document);
+/// Marks a design as changed because a component was saved.
+void markReferring(Document& document);
+/// Whether a changed design has no other changes, or the user has undone them. Then closing it asks nothing.
+bool isOnlyReferring(const Document& document);
 /// The id of the last step when this one was undone.
 int undoneAt(const Transaction& step);
 Document& documentOf(const Transaction& step);

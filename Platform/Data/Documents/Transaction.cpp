@@ -84,6 +84,7 @@ public:
     void beforeStep() {
         if (!document_.isDirty()) {
             savedAt_ = viewSavedAt_ = lastStep();
+            saved_ = state();
             viewIsRecovered_ = false;
             recoverPlace({}, false);
         } else if (document_.changeCount() != explained_) {
@@ -107,7 +108,7 @@ public:
     /// The document was recovered with a view that undo can't change back, but without other changes.
     void recoverView() {
         beforeStep();
-        explain();
+        ++explained_;
         viewIsRecovered_ = true;
         document_.markDirty(false);
     }
@@ -140,6 +141,13 @@ public:
         return {document_.changeCount() - (isRunning ? changesInFormerSteps_ : changesInSteps_), lastStep(),
                 saves_};
     }
+    void markReferring() {
+        if (!document_.isDirty())
+            saved_ = state();
+        document_.markDirty(false);
+        ++saved_.changesWithoutStep;
+    }
+    bool isOnlyReferring() const { return state() == saved_; }
     /// Whether the design is as it was saved, or with `exceptView` differs only in what is shown.
     bool isSaved(bool exceptView = false) const {
         const auto are = [&](const Changes& steps, bool saved) {
@@ -192,6 +200,9 @@ private:
     /// The last of the steps that can't be undone any more, or 0.
     int dropped_ = 0;
     int saves_ = 0;
+    /// The state that the design has again when the user has undone all changes since its last save. What
+    /// `markReferring` has changed is part of it.
+    StepOrder::State saved_{};
     bool wasDirty_ = false, viewIsRecovered_ = false, recoveredElsewhere_ = false;
     IString recoveredPlace_;
 };
@@ -523,6 +534,14 @@ int StepOrder::last() {
 
 StepOrder::State StepOrder::stateOf(const Document& document) {
     return History::of(document.transactionMgr()).state();
+}
+
+void StepOrder::markReferring(Document& document) {
+    History::of(document.transactionMgr()).markReferring();
+}
+
+bool StepOrder::isOnlyReferring(const Document& document) {
+    return History::of(document.transactionMgr()).isOnlyReferring();
 }
 
 int StepOrder::undoneAt(const Transaction& step) {

@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/Presence.h"
 #include "UI/Client/Windows/NotifyDocumentTabOnSave.h"
@@ -78,7 +79,7 @@ void markReferring(Ks::Document* document, const std::vector<Ks::Document*>& sav
                 passedSaved = true;
             } else if (passedSaved) {
                 if (Ks::Utility::isSavedWithComponents(*one->get()) && containsSaved(*one->get()))
-                    markOnlyReferring(*one->get());
+                    Ks::StepOrder::markReferring(*one->get());
                 break;
             }
         }

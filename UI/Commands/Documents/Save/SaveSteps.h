@@ -48,9 +48,6 @@ bool isConfigurationPending(Ks::Document* document);
 /// one of the two changes, closing the design asks nothing.
 void noteOnlyLookedAt(const Ks::Document& document, const std::filesystem::path& file);
 bool isOnlyLookedAt(const Ks::Document& document);
-/// Marks a design as changed because a component was saved. If the user changes nothing else, or takes that
-/// back, closing the design asks nothing either.
-void markOnlyReferring(Ks::Document& document);
 /// Whether the user would lose changes of his own if these changed designs closed without being saved.
 bool areOwnChanges(const std::vector<Ks::Document*>& lost);
 

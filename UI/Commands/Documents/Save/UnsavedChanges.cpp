@@ -461,23 +461,9 @@ bool isOnlyLookedAt(const Ks::Document& document) {
            LookedAt::timeOf(found->second.file) == found->second.written;
 }
 
-/// For `markOnlyReferring`: the documents' states after that, by their ids in this session.
-static std::map<std::uint32_t, Ks::StepOrder::State> onlyReferring;
-
-static bool isOnlyReferring(const Ks::Document* document) {
-    const auto marked = onlyReferring.find(document->sessionWideID());
-    return marked != onlyReferring.end() && marked->second == Ks::StepOrder::stateOf(*document);
-}
-
-void markOnlyReferring(Ks::Document& document) {
-    const bool hasNoChanges = !document.isDirty() || isOnlyReferring(&document);
-    document.markDirty(false);
-    if (hasNoChanges)
-        onlyReferring.insert_or_assign(document.sessionWideID(), Ks::StepOrder::stateOf(document));
-}
-
 bool areOwnChanges(const Documents& lost) {
-    return !std::ranges::all_of(lost, isOnlyReferring);
+    return !std::ranges::all_of(
+        lost, [](const Ks::Document* each) { return Ks::StepOrder::isOnlyReferring(*each); });
 }
 
 OpCode saveClosingDirtyDocument(Ks::Document* document) {

@@ -954,16 +954,17 @@ TEST_F(SavedTogether, LaterSavesOfAnAssemblyKeepTheSeparateCopyOfAConvertedCompo
 }
 
 TEST_F(SavedTogether, ClosingAnAssemblyAsksOnlyAboutChangesThatTheUserHasMadeInIt) {
-    const auto savePinInItsTab = [&] {
-        changeInPlace(pin);
-        // Saved twice, so that the assembly is marked again.
-        for (int saves = 0; saves < 2; ++saves) {
-            activate(pin);
-            addBody(pin, L"Rib", 3);
-            run("Dashboard.SaveCmd Saved");
-        }
+    const auto savePin = [&] {
+        activate(pin);
+        addBody(pin, L"Rib", 3);
+        run("Dashboard.SaveCmd Saved");
         EXPECT_TRUE(top->isDirty()) << "it can be saved with the new component";
         activate(top);
+    };
+    const auto savePinInItsTab = [&] {
+        changeInPlace(pin);
+        savePin();
+        savePin();  // marks the assembly again
     };
     savePinInItsTab();
     addBody(top, L"Rail", 1);
@@ -978,8 +979,9 @@ TEST_F(SavedTogether, ClosingAnAssemblyAsksOnlyAboutChangesThatTheUserHasMadeInI
     move("CommitCommand");
     run("Dashboard.SaveCmd Moved");
     run("Commands.Start UndoCommand");
+    savePin();
     EXPECT_NE(attempt("Commands.Start CloseDocumentCommand").code, 0) << "the movement is saved";
-    savePinInItsTab();
+    run("Commands.Start RedoCommand");
     move("CancelCommand");
     EXPECT_EQ(attempt("Commands.Start CloseDocumentCommand").code, 0);
 }
