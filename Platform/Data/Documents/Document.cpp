@@ -344,21 +344,25 @@ static bool saveMadeInPlace(Document* component, const std::vector<Document*>& h
     // The assembly may be a component without a place, too.
     const auto found = std::ranges::find_if(holders, isItsAssembly);
     const Document& assembly = found == holders.end() ? *holders.back() : **found;
+    Status own;
     if (component->parentFolderUrn().empty() && !assembly.isCloud() && !assembly.path().empty()) {
-        saveBeside(assembly, component, status);
+        saveBeside(assembly, component, own);
     } else {
         if (component->parentFolderUrn().empty())
             component->parentFolderUrn(assembly.parentFolderUrn());
         InPlaceCreatedXRefDocSaveEvent event(component, Event::plain);
         DocumentEventSource::get()->fireSaveInPlaceCreatedXRefDoc(event);
-        status += event.status();
+        own = event.status();
     }
     std::error_code ignored;
-    if (!component->isOnDisk() || !std::filesystem::exists(toPath(component->path()), ignored)) {
-        status.addError(text("ComponentNotSaved", "This component has no place to be saved in: ") +
-                        component->displayName());
+    const bool isSaved = component->isOnDisk() && std::filesystem::exists(toPath(component->path()), ignored);
+    // The save may have told another reason, such as a full disk.
+    if (!isSaved && !own.isError())
+        own.addError(text("ComponentNotSaved", "This component has no place to be saved in: ") +
+                     component->displayName());
+    status += own;
+    if (!isSaved)
         return false;
-    }
     for (Document* const open : DocumentMgr::get()->openDocuments()) {
         open->linkMgr()->followFirstSave(*component);
         // The files of other designs still lead to the folder that has gone.

@@ -338,6 +338,17 @@ TEST_F(UnsavedWorkTest, GivenUpInAComponentWithoutAFileIsOnlySavedIfTheAssemblyN
     EXPECT_TRUE(std::filesystem::exists(leg)) << "the table would have lost the whole component";
 }
 
+TEST_F(UnsavedWorkTest, ThatCannotBeSavedInANewComponentIsKeptWithTheReason) {
+    newDesign(L"Table");
+    run("Document.Save \"" + (Tests::newFolder() / "Table.v3d").string() + '"');
+    run("Document.NewComponentInPlace " + HString(300, 'x'));  // too long for a file
+    Status status;
+    EXPECT_FALSE(shown()->save(status));
+    ASSERT_TRUE(status.isError());
+    EXPECT_THAT(ToHString(status.codes().back().message()), testing::HasSubstr("can't be written"))
+        << "the question at closing shows only this one";
+}
+
 TEST_F(UnsavedWorkTest, GivenUpInAComponentThatIsInNoProjectIsSavedWithAnAssemblyThere) {
     auto* const store = CloudService::CloudFileStore::get();
     store->stopUploadThreads();
