@@ -344,7 +344,10 @@ std::map<Ks::IString, Ks::AutoSavedFileInfo> shownCopies(const Ks::AutoSavedFile
         next.pop_back();
         for (const auto& link : links) {
             const Ks::HString lineage = Ks::ToHString(link->lineageId());
-            if (link->keepsGeometry() || lineage.empty() || !seen.insert(link->lineageId()).second)
+            // A copied file has the lineage of its original, but its own components.
+            const Ks::IString target =
+                link->lineageId() + (link->lineageUrn().empty() ? link->toPath() : Ks::IString());
+            if (link->keepsGeometry() || lineage.empty() || !seen.insert(target).second)
                 continue;
             for (const auto& [file, copy] : copies) {
                 if (copy.lineageID == lineage && shown.emplace(file, copy).second)

@@ -1698,6 +1698,34 @@ TEST_F(Recovery, KeepsAPartApartFromACopyOfItsFile) {
     EXPECT_EQ(parts, (std::vector{ToIString(pin), ToIString(longer)}));
 }
 
+TEST_F(Recovery, BringsBackTheChangesInsideACopyOfAnotherPart) {
+    const fs::path folder = Tests::newFolder();
+    const HString arm = (folder / "Arm.v3d").string(), longer = (folder / "Longer.v3d").string();
+    const HString pin = (folder / "Pin.v3d").string();
+    run("Document.Create VeltraAssetType");
+    run("Document.Save " + pin);
+    run("Document.Create VeltraAssetType");
+    run("Document.Save " + arm);
+    fs::copy_file(arm, longer);
+    closeAll();
+    run("Document.Open " + longer);
+    run("Commands.Start VeltraImportCommand path string::" + pin);
+    run("Document.Save");
+    closeAll();
+    run("Document.Create VeltraAssetType");
+    for (const HString& part : {arm, longer})
+        run("Commands.Start VeltraImportCommand path string::" + part);
+    run("Document.Save " + (folder / "Rig.v3d").string());
+    const auto shownPin = [] {
+        return componentOf(root(shown())->instances().at(1)->linkInfo()->toDocument());
+    };
+    PartNumbers::set(*shownPin(), L"P-2");
+    shownPin()->markDirty(true);
+    crash(shown());
+    run("AutoSave.Recovery");
+    EXPECT_EQ(PartNumbers::of(*shownPin()), L"P-2");
+}
+
 TEST_F(Recovery, BringsBackTheChangesOfAPartWhoseFileHasGone) {
     const fs::path folder = Tests::newFolder();
     const HString pin = (folder / "Pin.v3d").string(), rig = (folder / "Rig.v3d").string();
