@@ -618,6 +618,13 @@ IString AutoSaveController::getAutoSavedFile(const Document* document) const {
     return found == own_.end() ? IString() : found->second.file;
 }
 
+IString AutoSaveController::originalFile(const Document& document) const {
+    const fs::path path = toPath(document.path());
+    const bool isCopy = FileUtil::isBelow(path, PathInfo::crashRecoveryDirectory());
+    const fs::path copy = isCopy ? path : path.empty() ? toPath(getAutoSavedFile(&document)) : fs::path();
+    return copy.empty() ? IString() : read(copy).info.oriSourceFile;
+}
+
 bool AutoSaveController::isCopyUpToDate(const Document* document) const {
     const auto found = own_.find(document);
     return found != own_.end() && found->second.changeCount == document->changeCount();

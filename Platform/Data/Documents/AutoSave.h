@@ -140,6 +140,9 @@ public:
     std::map<IString, AutoSavedFileInfo> getAutoSavedFiles(const IString& contextFolder = {}) const;
     /// The recovery copy of a document; empty when there is none.
     IString getAutoSavedFile(const Document* document) const;
+    /// For a document that is just being opened from a recovery copy, or was recovered without its file: the
+    /// path of that file, which may be missing. Empty for other documents.
+    IString originalFile(const Document& document) const;
 
     /// Has to be called if the service has lost a version, since other work may have got its number. The
     /// copies that began with it then count as made from an earlier one.

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
@@ -354,8 +355,8 @@ bool LinkUtility::namesOtherFile(const LinkInfo& link, const IString& path) {
     std::error_code ignored;
     if (!file.empty())
         return !FileUtil::isBelow(file, cache) && !fs::equivalent(other, file, ignored);
-    // A missing file isn't replaced by its copy from another folder. The path is empty for a recovered
-    // component whose file has gone.
+    // A missing file isn't replaced by its copy from another folder. The path is empty for a component that
+    // never had a file.
     return link.lineageUrn().empty() && !link.toPath().empty() && !path.empty() && !isCached &&
            fs::weakly_canonical(other, ignored) != fs::weakly_canonical(toPath(link.toPath()), ignored);
 }
@@ -389,8 +390,10 @@ bool OpenDocuments::leadTo(LinkInfo& link) {
         if (isFixed || EarlierVersions::isEarlierVersion(*open) ||
             EarlierVersions::isBesideWorkingCopy(toPath(open->path())))
             continue;
-        if ((open->isCloud() || Utility::isPlainFile(*open)) &&
-            LinkUtility::namesOtherFile(link, open->path()))
+        const IString file = open->isCloud() || Utility::isPlainFile(*open)
+                                 ? open->path()
+                                 : AutoSaveController::get()->originalFile(*open);
+        if (!file.empty() && LinkUtility::namesOtherFile(link, file))
             continue;
         link.resolveToDocument(open);
         return true;

@@ -1698,6 +1698,28 @@ TEST_F(Recovery, KeepsAPartApartFromACopyOfItsFile) {
     EXPECT_EQ(parts, (std::vector{ToIString(pin), ToIString(longer)}));
 }
 
+TEST_F(Recovery, KeepsAnAssemblyApartFromACopyOfItsFileThatItContains) {
+    const fs::path folder = Tests::newFolder();
+    const HString house = (folder / "House.v3d").string(), door = (folder / "Door.v3d").string();
+    const HString frame = (folder / "Frame.v3d").string();
+    run("Document.Create VeltraAssetType");
+    run("Document.Save " + house);
+    fs::copy_file(house, door);
+    run("Document.Create VeltraAssetType");
+    run("Commands.Start VeltraImportCommand path string::" + door);
+    run("Document.Save " + frame);
+    closeAll();
+    run("Document.Open " + house);
+    for (const HString& part : {door, frame})
+        run("Commands.Start VeltraImportCommand path string::" + part);
+    crash(shown());
+    run("AutoSave.Recovery");
+    ASSERT_EQ(root(shown())->instances().size(), 2u);
+    const Document* const shownFrame = root(shown())->instances()[1]->linkInfo()->toDocument();
+    EXPECT_EQ(componentOf(shown())->path(), ToIString(door));
+    EXPECT_EQ(componentOf(shownFrame)->path(), ToIString(door));
+}
+
 TEST_F(Recovery, BringsBackTheChangesInsideACopyOfAnotherPart) {
     const fs::path folder = Tests::newFolder();
     const HString arm = (folder / "Arm.v3d").string(), longer = (folder / "Longer.v3d").string();
