@@ -414,7 +414,7 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
     DesignFile::paintBetweenSteps(*document);
     backup->package = DesignFile::pack(*document, file);
     backup->record = {{.autoSavedFile = file,
-                       .oriSourceFile = document->path(),
+                       .oriSourceFile = document->path().empty() ? originalFile(*document) : document->path(),
                        .fileName = name,
                        .fileNameWithExt = name + extension,
                        .fileSavedTime = stampOf(QDateTime::currentDateTime()),

@@ -14,6 +14,7 @@
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DesignLimits.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/MeshFile.h"
 #include "Platform/Data/Documents/MeshPreparer.h"
@@ -537,11 +538,17 @@ std::unique_ptr<ZipPackage> DesignFile::pack(Document& document, const IString& 
     // Copies, since the user interface may change the links before the package is saved.
     std::vector<LinkInfo> links;
     links.reserve(shared.size());
+    const bool isRecoveryCopy = FileUtil::isBelow(toPath(path), PathInfo::crashRecoveryDirectory());
     for (const auto& link : shared) {
         // Thousands of links take a while. If a timer changes the design meanwhile, `write` packs it again.
         if (constexpr std::size_t atOnce = 1000; drawings && links.size() % atOnce == 0)
             paintBetweenSteps(document);
         links.push_back(*link);
+        // The design may have found a component by another path than the link names. The component's own copy
+        // has that path, by which both find each other again, even if the file is missing then.
+        if (const Document* const shown = link->toDocument();
+            isRecoveryCopy && shown && Utility::isPlainFile(*shown))
+            links.back().toPath(shown->path());
     }
     addLater(*root, "links.json", [links = std::move(links), path] { return linksToJson(links, path); });
     root->addPart("properties.json", print(flags));

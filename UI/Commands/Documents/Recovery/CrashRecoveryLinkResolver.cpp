@@ -61,6 +61,8 @@ bool isStored(const Document* document, const AutoSavedFileInfo& copy) {
 }  // namespace
 
 void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& original) {
+    if (original.empty())
+        DocumentMgr::get()->remap(document->path(), original);
     document->path(original);
     document->onDisk(!original.empty());
     document->setDocumentNameSilently(copy.fileName);
@@ -92,7 +94,8 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
     StepOrder::recoverPlace(*document, ToIString(copy.changedInside));
 }
 
-CrashRecoveryLinkResolver::CrashRecoveryLinkResolver(Copies copies) : copies_(std::move(copies)) {
+CrashRecoveryLinkResolver::CrashRecoveryLinkResolver(Copies copies)
+    : copies_(std::move(copies)), stored_(AutoSaveController::get()->getAutoSavedFiles()) {
     LinkResolverMgr::get()->setHighestPriorityLinkResolver(this);
 }
 
@@ -107,8 +110,8 @@ bool CrashRecoveryLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& l
     const AutoSavedFileInfo* newest = nullptr;
     for (const auto& [file, each] : copies_) {
         if (ToIString(each.lineageID) == link->lineageId() &&
-            (!shown || shown->filePath() == toPath(each.oriSourceFile)) &&
-            !LinkUtility::namesOtherFile(*link, each.oriSourceFile) &&
+            (!shown || shown->filePath() == toPath(each.oriSourceFile)) && stored_.contains(file) &&
+            !LinkUtility::namesOtherFile(*link, stored_.at(file).oriSourceFile) &&
             (!newest || each.fileSavedTime > newest->fileSavedTime))
             newest = &each;
     }
@@ -138,9 +141,10 @@ bool CrashRecoveryLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& l
         return false;
     }
     document->openedForReference(true);
-    document->path(copy.oriSourceFile);
-    // Otherwise the link would follow the lineage that is still in the copy.
-    document->onDisk(!copy.oriSourceFile.empty());
+    // Without a file, the document keeps the path of its copy until `takeOver`. That tells it from copies of
+    // the missing file, which have the same lineage.
+    if (!copy.oriSourceFile.empty())
+        document->path(copy.oriSourceFile);
     opened_.emplace_back(document, copy);
     link->resolveToDocument(document);
     path = document->path();

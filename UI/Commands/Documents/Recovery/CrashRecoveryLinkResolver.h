@@ -22,6 +22,8 @@ public:
 
 private:
     const Copies copies_;
+    /// The copies as they are stored, which also name original files that are missing now.
+    const Copies stored_;
     std::vector<std::pair<StrongRef<Document>, AutoSavedFileInfo>> opened_;
 };
 

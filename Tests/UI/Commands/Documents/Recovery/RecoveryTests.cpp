@@ -1691,11 +1691,31 @@ TEST_F(Recovery, KeepsAPartApartFromACopyOfItsFile) {
     PartNumbers::set(*changed, L"P-2");
     changed->markDirty(true);
     crash(shown());
+    const auto parts = [] {
+        std::vector<std::pair<IString, IString>> found;
+        for (const auto* const instance : root(shown())->instances()) {
+            const Document* const part = instance->linkInfo()->toDocument();
+            found.emplace_back(part ? part->path() : L"missing", part ? PartNumbers::of(*part) : L"");
+        }
+        return found;
+    };
+    using Parts = decltype(parts());
+    const fs::path away = Tests::newFolder() / "Away";
+    fs::rename(folder, away);
+    for (int times = 0; times < 2; ++times) {
+        run("AutoSave.Recovery");
+        EXPECT_EQ(parts(), (Parts{{L"", L"P-2"}, {L"missing", L""}}));
+        shown()->markChange();
+        componentOf(shown())->markChange();
+        crash(shown());
+    }
+    fs::rename(away, folder);
     run("AutoSave.Recovery");
-    std::vector<IString> parts;
-    for (const auto* const instance : root(shown())->instances())
-        parts.push_back(instance->linkInfo()->toDocument()->path());
-    EXPECT_EQ(parts, (std::vector{ToIString(pin), ToIString(longer)}));
+    const Parts all = parts();
+    ASSERT_EQ(all.size(), 2u);
+    EXPECT_EQ(all[0], std::pair(ToIString(pin), IString(L"P-2")));
+    EXPECT_EQ(all[1].first, ToIString(longer));
+    EXPECT_NE(all[1].second, L"P-2");
 }
 
 TEST_F(Recovery, KeepsAnAssemblyApartFromACopyOfItsFileThatItContains) {
@@ -1757,14 +1777,21 @@ TEST_F(Recovery, BringsBackTheChangesOfAPartWhoseFileHasGone) {
     run("Commands.Start VeltraImportCommand path string::" + pin);
     run("Document.Save " + rig);
     closeAll();
+    // The part is open by another path than the assembly names.
+    const fs::path link = Tests::newFolder() / "link";
+    fs::create_directory_symlink(folder, link);
+    run("Document.Open " + (link / "Pin.v3d").string());
     run("Document.Open " + rig);
     Document* const changed = componentOf(shown());
+    ASSERT_EQ(changed->path(), ToIString(link / "Pin.v3d"));
     PartNumbers::set(*changed, L"P-2");
     changed->markDirty(true);
+    shown()->markDirty(true);
     crash(shown());
     fs::remove(pin);
+    fs::remove(link);
     run("AutoSave.Recovery");
-    const Document* const part = componentOf(shown());
+    const Document* const part = componentOf(documents->bestDocument(L"Rig"));
     ASSERT_TRUE(part);
     EXPECT_EQ(PartNumbers::of(*part), L"P-2");
 }
