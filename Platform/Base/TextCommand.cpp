@@ -230,12 +230,14 @@ TextCommandMgr* TextCommandMgr::get() {
     return instance;
 }
 
+bool TextCommandMgr::isScript() {
+    return CommandLineMgr::get()->actionInCommandLine("execute") || TranscriptMgr::get()->replaying();
+}
+
 void TextCommandMgr::fail(const IString& reason) {
-    // `reason` is an error, or says that nobody has answered a question. Only lines of scripts fail for it,
-    // since the next line relies on them. Otherwise the user sees the error or question.
-    const bool isScript =
-        CommandLineMgr::get()->actionInCommandLine("execute") || TranscriptMgr::get()->replaying();
-    if (isScript && failure_.empty())
+    // `reason` is an error, or says that nobody has answered a question. Only lines of scripts fail for it.
+    // Otherwise the user sees the error or question.
+    if (isScript() && failure_.empty())
         failure_ = reason;
     else
         appLog(LogType::warning, reason);

@@ -147,8 +147,11 @@ public:
     /// Runs a line and returns its result when it has ended. Never throws an exception.
     TextCommandResult executeCommand(std::wstring_view line, bool viaUI = false);
     TextCommandResult executeCommandWithoutOutput(std::wstring_view line) { return run(line, false); }
-    /// Makes the running line of an automated run or a replay fail, whatever its command returns, since the
-    /// next line relies on it. In other runs, only logs the reason.
+    /// Whether the lines come from an automated run or a replay. Each line then follows the last one at once
+    /// and relies on it.
+    static bool isScript();
+    /// Makes the running line of a script fail, whatever its command returns. In other runs, only logs the
+    /// reason.
     void fail(const IString& reason);
     /// Returns and clears the reason of a failure that was reported after its line had ended, such as by a
     /// task of that line.

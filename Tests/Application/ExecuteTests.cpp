@@ -365,6 +365,19 @@ TEST(Execute, opens_a_drawing_by_its_path_while_it_waits_for_its_upload) {
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
 }
 
+TEST(Execute, takes_the_picture_of_an_automated_drawing_with_all_its_views) {
+    std::filesystem::current_path(Tests::newFolder());
+    const auto wedge = QString::fromStdString(Tests::sourceFolder() / "Tests/Files/Wedge.stl");
+    const QString picture = "KuCommands.SaveAsImageCmd \"80 60 false true\" ";
+    const auto outcome = Tests::execute(
+        {"Document.newDesignFromLocal \"" + wedge + "\"", "Dashboard.SaveCmd First Pin",
+         "KuCommands.NewDrawingFromDesignCmd", picture + "whole.png", "Test.Answer \"Don't Save\"",
+         "Document.Close", "KuCommands.AutomatedDrawingCmd", picture + "automated.png"});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_EQ(Ks::FileUtil::readTextFile("automated.png").value(),
+              Ks::FileUtil::readTextFile("whole.png").value());
+}
+
 /// As in jobs at night, no language is set.
 TEST(Execute, writes_each_file_of_a_python_script_under_its_own_name) {
     const auto folder = Tests::newFolder();

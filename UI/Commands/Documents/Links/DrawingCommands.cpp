@@ -1,4 +1,5 @@
 #include "Platform/Base/LongWork.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
@@ -40,7 +41,8 @@ QObject* automations() {
 }
 
 /// A job that adds the views to the sheet one by one, and the rest at once when the drawing is saved or
-/// backed up. Cancelling the job closes the drawing, and closing the drawing cancels the job.
+/// backed up. In a script it adds all at once, since the next line may need them. Cancelling the job
+/// closes the drawing, and closing the drawing cancels the job.
 class Automation : public QTimer,
                    private Ks::DocumentEventSite,
                    private Ks::AssetEventSite,
@@ -65,6 +67,8 @@ public:
         document->setCustomFlag(automatedFlag, "true");
         callOnTimeout(this, [this] { show(shown_ + 1); });
         start(1000);
+        if (Ks::TextCommandMgr::isScript())
+            finish(document);
     }
 
 private:
