@@ -78,6 +78,11 @@ int TranscriptMgr::runNumber() const {
     return continuedRun.value_or(runNumber_);
 }
 
+void TranscriptMgr::beginScript() {
+    if (!recording() && !replaying())
+        runNumber_ = nextRun();
+}
+
 void TranscriptMgr::continueRun(int number) {
     continuedRun = number;
 }

@@ -39,6 +39,9 @@ public:
     /// replay that another one has started belongs to that one. Before the first of them, the number is 0.
     /// Code that knows designs and files of a single recording or replay keeps them by this number.
     int runNumber() const;
+    /// Has to be called before a script that the user runs without a replay. It gets a number like a replay,
+    /// since it may be a recording, but what it does during another recording belongs to that one.
+    void beginScript();
     /// The calling thread goes on with what was begun in the recording or replay of this number.
     static void continueRun(int number);
     bool replaying() const { return replaying_ > 0; }

@@ -210,6 +210,86 @@ TEST(TranscriptJourney, a_replay_opens_the_recorded_version_or_configuration_of_
     }
 }
 
+TEST(TranscriptJourney, a_replay_never_acts_on_another_component_than_the_recorded_one) {
+    const auto insert = [](const char* part) {
+        return QString("Commands.Start VeltraImportCommand path \"item::CBNP:1:L=My First Project/%1\"")
+            .arg(part);
+    };
+    const QString open =
+        R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L=My First Project/Rack")";
+    const auto rackWith = [&](const char* part) {
+        QStringList steps;
+        for (const char* name : {"Left Rib", "Knob", "Post", "Rack"})
+            steps += {"Document.Create VeltraAssetType", QString("Dashboard.SaveCmd First \"%1\"").arg(name)};
+        return steps + (part ? QStringList{insert(part), "Dashboard.SaveCmd Second"} : QStringList());
+    };
+    const QString remove = "Commands.Start DeleteCommand";
+    // After Save As, the copy is closed and opened again.
+    const QStringList makeAndDelete{open,
+                                    insert("Left Rib"),
+                                    insert("Knob"),
+                                    "Test.Dialog editName Frame",
+                                    "Test.Dialog SaveButton click",
+                                    "Commands.Start CyclonSaveAsCommand",
+                                    "Selections.Set 6",
+                                    remove,
+                                    "Dashboard.SaveCmd Third",
+                                    "Commands.Start CloseDocumentCommand",
+                                    QString(open).replace("Rack", "Frame"),
+                                    "Selections.Set 7",
+                                    "Commands.Start EditInPlaceCmd",
+                                    insert("Left Rib"),
+                                    "Commands.Start EndEditInPlaceCmd",
+                                    "Selections.Set 7",
+                                    remove};
+    const struct {
+        const char *recorded, *present, *file;
+        QStringList before, steps;
+        const char *replay, *outcome;
+    } cases[]{
+        {nullptr,
+         "Post",
+         "made.txt",
+         {},
+         makeAndDelete,
+         "Transcripting.Replay ",
+         "name: Frame,[^\n]* 1 refdAssets: [^\n]*: Post]"},
+        {nullptr,
+         "Post",
+         "made.py",
+         {},
+         makeAndDelete,
+         "KuCommands.RunScriptCmd ",
+         "name: Frame,[^\n]* 1 refdAssets: [^\n]*: Post]"},
+        {"Left Rib",
+         "Post",
+         "selected.txt",
+         {},
+         {open, "Selections.Set 6", remove},
+         "-Transcripting.Replay ",
+         "6 is Post now, not Left_Rib."},
+        {"Left Rib",
+         "Post",
+         "edited.py",
+         {open, "Selections.Set 6", "Commands.Start EditInPlaceCmd"},
+         {insert("Knob")},
+         "-Transcripting.Replay ",
+         "6 is Post now, not Left_Rib."},
+    };
+    for (const auto& [recorded, present, file, before, steps, replay, outcome] : cases) {
+        const auto script = Tests::newFolder() / file;
+        const auto recording = Tests::execute(
+            rackWith(recorded) + QStringList{"Document.CloseAll"} + before +
+            QStringList{"Test.Answer " + textOf(script), "Commands.Start StartTranscriptingCommand"} + steps);
+        ASSERT_EQ(recording.status, 0) << recording.errors;
+        // What the user makes here before the replay takes the numbers of the recorded components.
+        const auto replayed =
+            Tests::execute(rackWith(present) + QStringList{replay + textOf(script), "Asset.List"});
+        EXPECT_EQ(replayed.status, 0) << replayed.errors;
+        EXPECT_THAT(replayed.output, testing::ContainsRegex(outcome)) << *Ks::FileUtil::readTextFile(script);
+    }
+}
+
 TEST(TranscriptJourney, a_test_signs_out_and_in_and_mocks_an_account) {
     const auto script = Tests::newFolder() / "data.txt";
     Ks::FileUtil::writeFile(script,

@@ -1,9 +1,11 @@
 #include "Platform/Data/Documents/Asset.h"
 
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/Links.h"
+#include "Platform/Data/Documents/RecordedObjects.h"
 
 #include <QtCore/QRandomGenerator>
 
@@ -51,6 +53,9 @@ IString Asset::toString() const {
 
 Entity* Asset::create(const HString& typeName, Entity* parent, std::wstring_view name) {
     const auto entity = EntityClassBase::make(typeName);
+    // Compared here, since designs with many objects shouldn't wait for a look-up at each.
+    if (const int run = TranscriptMgr::get()->runNumber(); std::exchange(run_, run) != run)
+        RecordedObjects::noteNew(*document_, lastId_);
     entity->id_ = ++lastId_;
     entity->type_ = typeName;
     entity->store("name", ToHString(name));

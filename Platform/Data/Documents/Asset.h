@@ -88,6 +88,8 @@ private:
     /// Children by parent and position.
     std::map<std::pair<EntityId, std::int64_t>, Entity*> order_;
     EntityId lastId_ = 0;
+    /// The recording or replay in which the last object was made, see `TranscriptMgr::runNumber`.
+    int run_ = -1;
     std::int64_t lastPosition_ = 0;
     std::vector<StrongRef<Segment>> segments_;
     StrongRef<AssetAdapter> adapter_;

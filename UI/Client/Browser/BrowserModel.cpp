@@ -9,6 +9,7 @@
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/RecordedObjects.h"
 #include "Platform/Data/Documents/Request.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -290,7 +291,9 @@ void BrowserModel::toggleVisible(const QModelIndexList& rows) {
     for (const Node* const row : chosen) {
         for (DesignObject* object : row->visibleObjects()) {
             object->isVisible(show);
-            line += L" " + Ks::ToIString((row->folder ? row->inside().child(object) : row->path).toString());
+            if (Ks::TranscriptMgr::get()->recording())
+                line += L" " + Ks::Strings::quote(Ks::RecordedObjects::toText(
+                                   row->folder ? row->inside().child(object) : row->path));
         }
     }
     step.commit();

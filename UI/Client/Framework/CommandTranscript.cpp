@@ -6,6 +6,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/RecordedObjects.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -192,16 +193,11 @@ private:
 
 auto* const recorder = new CommandRecorder;
 
-Ks::TextCommandResult noObject(const Ks::IString& path) {
-    return {1, L"The active design has no object \"" + path + L"\"."};
-}
-
 const Ks::TextCommandFunction setSelection{
     "Selections", "Set", "[\"<path> ...\"] Selects objects of the active design, or nothing.", "%s",
-    [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
-        if (!CommandTranscript::select(ActiveAssetUtils::assetSession(), parameters[0]))
-            return noObject(parameters[0]);
-        return {};
+    [](const Ks::TextCommandParameters& parameters) {
+        return Ks::TextCommandResult(
+            CommandTranscript::select(ActiveAssetUtils::assetSession(), parameters[0]));
     }};
 
 /// The selected objects may be missing in a replay that doesn't need them, so that is no error.
@@ -217,16 +213,22 @@ const Ks::TextCommandFunction restoreState{
             return Ks::TextCommandMgr::get()->executeCommand(L"Commands.Start " + line);
         };
         const Ks::IString& component = parameters[0];
-        if (Ks::ToIString(Ks::EIPMgr::get()->editedPath(session->asset()->document()).toString()) !=
-            component) {
+        Ks::Status missing;
+        const Ks::ObjectPath recorded = component.empty()
+                                            ? Ks::ObjectPath()
+                                            : Ks::RecordedObjects::find(session->asset(), component, missing);
+        if (missing.isError())
+            return Ks::TextCommandResult(missing);
+        if (!(Ks::EIPMgr::get()->editedPath(session->asset()->document()) == recorded)) {
             Ks::TextCommandResult result = run(L"EndEditInPlaceCmd");
             if (result.code == 0 && !component.empty())
-                result = CommandTranscript::select(session, component) ? run(L"EditInPlaceCmd")
-                                                                       : noObject(component);
+                result = Ks::TextCommandResult(CommandTranscript::select(session, component));
+            if (result.code == 0 && !component.empty())
+                result = run(L"EditInPlaceCmd");
             if (result.code != 0)
                 return result;
         }
-        if (!CommandTranscript::select(session, parameters[1]))
+        if (CommandTranscript::select(session, parameters[1]).isError())
             CommandTranscript::select(session, {});
         return {};
     }};
@@ -293,7 +295,7 @@ Ks::IString CommandTranscript::stateOfDesign() {
     if (!session)
         return {};
     const Ks::ObjectPath edited = Ks::EIPMgr::get()->editedPath(session->asset()->document());
-    return L"Transcripting.Restore " + quote(Ks::ToIString(edited.toString())) + L" " +
+    return L"Transcripting.Restore " + quote(Ks::RecordedObjects::toText(edited)) + L" " +
            quote(textOf(session->selectionManager()->selectionSet()->selections()));
 }
 
@@ -351,26 +353,27 @@ void CommandTranscript::inputChanged(const CommandInputEvent& event) {
 }
 
 Ks::IString CommandTranscript::textOf(const std::vector<Ks::StrongRef<Ks::Selection>>& selections) {
-    Ks::HString text;
+    Ks::IString text;
     for (const auto& selection : selections) {
         if (const auto* object = Ks::query<Ks::LogicalSelection>(selection.get()))
-            text += (text.empty() ? "" : " ") + object->logicalPath().toString();
+            text += (text.empty() ? L"" : L" ") + Ks::RecordedObjects::toText(object->logicalPath());
     }
-    return Ks::ToIString(text);
+    return text;
 }
 
-bool CommandTranscript::select(AssetSession* session, const Ks::IString& text) {
+Ks::Status CommandTranscript::select(AssetSession* session, const Ks::IString& text) {
     std::vector<Ks::StrongRef<Ks::Selection>> named;
-    std::istringstream words(Ks::ToHString(text));
-    for (Ks::HString word; words >> word;) {
-        const auto path = Ks::ObjectPath::fromString(session ? session->asset() : nullptr, word);
-        if (path.isEmpty())
-            return false;
+    Ks::Status status;
+    std::wistringstream words(text);
+    for (Ks::IString word; words >> word;) {
+        const auto path = Ks::RecordedObjects::find(session ? session->asset() : nullptr, word, status);
+        if (status.isError())
+            return status;
         named.push_back(Ks::LogicalSelection::make(path));
     }
     if (session)
         session->selectionManager()->selectionSet()->set(std::move(named));
-    return true;
+    return status;
 }
 
 }  // namespace Ku

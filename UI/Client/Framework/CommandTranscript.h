@@ -44,10 +44,10 @@ void noteNewPlace(const Ks::IString& path);
 
 void inputChanged(const CommandInputEvent& event);
 
-/// The paths of objects, with blanks between them.
+/// The objects as `Ks::RecordedObjects` writes them, with blanks between them.
 Ks::IString textOf(const std::vector<Ks::StrongRef<Ks::Selection>>& selections);
-/// Selects the objects in a text that `textOf` has made. Returns false when one of them doesn't exist.
-bool select(AssetSession* session, const Ks::IString& text);
+/// Selects the objects in a text that `textOf` has made. Fails if one of them is missing or is another one.
+Ks::Status select(AssetSession* session, const Ks::IString& text);
 
 }  // namespace CommandTranscript
 }  // namespace Ku

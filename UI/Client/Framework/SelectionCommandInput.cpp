@@ -49,7 +49,7 @@ Ks::IString SelectionCommandInput::valueText() const {
 }
 
 bool SelectionCommandInput::valueFromText(const Ks::IString& text) {
-    return CommandTranscript::select(commandInputSet()->command()->assetSession(), text);
+    return CommandTranscript::select(commandInputSet()->command()->assetSession(), text).isOk();
 }
 
 void SelectionCommandInput::selectionSetChanged(Ks::SelectionSetEvent& event) {

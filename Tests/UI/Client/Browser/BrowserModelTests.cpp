@@ -107,8 +107,9 @@ TEST_F(ComponentTree, hides_what_belongs_to_another_design_only_while_that_is_ed
     ASSERT_TRUE(Ks::TranscriptMgr::get()->startRecording(recording).isOk());
     toggle();
     Ks::TranscriptMgr::get()->endRecording();
-    EXPECT_EQ(*Ks::FileUtil::readTextFile(recording),
-              "Transcripting.Show false " + place.child(outline).toString() + "\n");
+    EXPECT_EQ(*Ks::FileUtil::readTextFile(recording), "Transcripting.Show false \"" +
+                                                          std::to_string(place.leaf()->id()) + "=Lamp/" +
+                                                          std::to_string(outline->id()) + "\"\n");
     EXPECT_FALSE(outline->isVisible());
     EXPECT_TRUE(lamp->transactionMgr()->undo());
     EXPECT_TRUE(outline->isVisible());

@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/EIPMgr.h"
+#include "Platform/Data/Documents/RecordedObjects.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
@@ -98,7 +99,10 @@ Result show(const Parameters& parameters) {
         return {1, L"No Active document"};
     std::vector<Ks::DesignObject*> objects;
     for (int i = 1; i < parameters.parameters(); ++i) {
-        const auto path = Ks::ObjectPath::fromString(asset, Ks::ToHString(parameters[i]));
+        Ks::Status status;
+        const auto path = Ks::RecordedObjects::find(asset, parameters[i], status);
+        if (status.isError())
+            return Result(status);
         objects.push_back(Ks::query<Ks::DesignObject>(path.leaf()));
         if (!objects.back())
             return {1, L"The active design has no object " + parameters[i] + L"."};

@@ -1,0 +1,104 @@
+#include "Platform/Data/Documents/RecordedObjects.h"
+
+#include "Platform/Base/Transcript.h"
+#include "Platform/Data/Documents/Asset.h"
+#include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/Selection.h"
+
+#include <map>
+#include <mutex>
+
+#include <QtCore/QRegularExpression>
+
+namespace Ks::RecordedObjects {
+
+namespace {
+
+const QString madeMark = "made";
+
+/// By the lineage of a design and the number of a recording or replay: the last id in the design before it
+/// got its first object there. Kept after the design is closed, since the recording may open it again.
+std::map<IString, std::map<int, EntityId>>& lastIds() {
+    static auto* ids = new std::map<IString, std::map<int, EntityId>>;
+    return *ids;
+}
+std::mutex mutex;
+
+/// The last id in the design before the present recording or replay has made objects there, or 0 if it has
+/// made none. A replay during a recording has a later number, but belongs to the recording.
+EntityId lastBefore(const Asset& asset) {
+    const std::lock_guard lock(mutex);
+    const auto& runs = lastIds()[asset.document()->lineageId()];
+    auto run = runs.lower_bound(TranscriptMgr::get()->runNumber());
+    EntityId last = run == runs.end() ? 0 : run->second;
+    for (; run != runs.end(); ++run)
+        last = std::min(last, run->second);
+    return last;
+}
+
+/// The name of a component as a word. In a replay, a file may get another number behind its name, and so may
+/// an instance. The root component has the name of its design, which the line that opens it has checked.
+/// Bodies have none here, since the recording itself may rename them, and is replayed again.
+QString nameOf(Entity& object) {
+    static const QRegularExpression numbers(R"( \(\d+\)|:\d+$)"), separators(R"([\s/]+)");
+    const auto* const instance = query<Comp::ComponentInstance>(&object);
+    return instance && !instance->isRootComponentInstance()
+               ? toQString(LinkUsers::shownName(*instance)).remove(numbers).replace(separators, "_")
+               : QString();
+}
+
+}  // namespace
+
+void noteNew(const Document& design, EntityId last) {
+    const int run = TranscriptMgr::get()->runNumber();
+    const std::lock_guard lock(mutex);
+    EntityId& first = lastIds()[design.lineageId()].try_emplace(run, last).first->second;
+    // Smaller if the design was closed without its changes and opened again.
+    first = std::min(first, last);
+}
+
+void followSave(const Document& design, const IString& lineage) {
+    const std::lock_guard lock(mutex);
+    const auto before = lastIds()[design.lineageId()];
+    lastIds()[lineage].insert(before.begin(), before.end());
+}
+
+IString toText(const ObjectPath& path) {
+    QStringList words;
+    for (const auto& entity : path.entities()) {
+        const EntityId last = entity->isDeleted() ? entity->id() : lastBefore(*entity->asset());
+        const QString name = nameOf(*entity);
+        words += (last > 0 && entity->id() > last ? madeMark + QString::number(entity->id() - last)
+                                                  : QString::number(entity->id())) +
+                 (name.isEmpty() ? "" : "=" + name);
+    }
+    return words.join('/').toStdWString();
+}
+
+ObjectPath find(Asset* asset, const IString& text, Status& status) {
+    ObjectPath path;
+    QString ids;
+    const Asset* holder = asset;
+    for (const QString& word : toQString(text).split('/')) {
+        const QString id = word.section('=', 0, 0), name = word.section('=', 1);
+        const int made = holder && id.startsWith(madeMark) ? id.mid(madeMark.size()).toInt() : 0;
+        ids += (ids.isEmpty() ? "" : "/") + (made > 0 ? QString::number(lastBefore(*holder) + made) : id);
+        path = ObjectPath::fromString(asset, ids.toStdString());
+        if (path.isEmpty()) {
+            status.addError(L"The active design has no object \"" + text + L"\".");
+            return {};
+        }
+        Entity& object = *path.entities().back();
+        if (const QString present = nameOf(object); !name.isEmpty() && present != name) {
+            status.addError((id + " is " + present + " now, not " + name + ".").toStdWString());
+            return {};
+        }
+        if (const auto* const instance = query<Comp::ComponentInstance>(&object))
+            holder = instance->targetComponent() ? instance->targetComponent()->asset() : nullptr;
+    }
+    return path;
+}
+
+}  // namespace Ks::RecordedObjects
