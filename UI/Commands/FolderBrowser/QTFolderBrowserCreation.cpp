@@ -158,6 +158,8 @@ void QTFolderBrowser::createProject() {
     const auto hub = Browser::get()->currentTenant();
     if (name.empty() || m_bOffline || !hub) {
         m_projectsItem->removeRow(item->row());
+        // The service's list may have arrived while the user was typing.
+        fillProjects(false);
         return;
     }
     m_treeEditDelegate->start(item);
@@ -177,6 +179,7 @@ void QTFolderBrowser::projectCreated(const Ks::Status& status, const std::shared
     m_treeEditDelegate->stop();
     if (!project) {
         m_projectsItem->removeRow(item->row());
+        fillProjects(false);
         updateSaveButtonState();
         return showCreationFailed(
             localizedString("dlgSaveFileOptions_ProjectCreationFailedTitle", "Project Creation Failed"),
