@@ -145,7 +145,9 @@ public:
         if (!document_.isDirty())
             saved_ = state();
         document_.markDirty(false);
-        ++saved_.changesWithoutStep;
+        // The content is as before, and so is the state.
+        ++changesInSteps_;
+        ++changesInFormerSteps_;
     }
     bool isOnlyReferring() const { return state() == saved_; }
     /// Whether the design is as it was saved, or with `exceptView` differs only in what is shown.
@@ -193,15 +195,14 @@ private:
     int viewSavedAt_ = 0;
     /// The change count that the document has if it was changed only in steps, which undo can reverse.
     std::uint64_t explained_ = 0;
-    /// How many changes undo and redo could reverse when they were made.
+    /// How many changes undo and redo could reverse when they were made, and how often a component was saved.
     std::uint64_t changesInSteps_ = 0;
     /// The same before the last step began.
     std::uint64_t changesInFormerSteps_ = 0;
     /// The last of the steps that can't be undone any more, or 0.
     int dropped_ = 0;
     int saves_ = 0;
-    /// The state that the design has again when the user has undone all changes since its last save. What
-    /// `markReferring` has changed is part of it.
+    /// The state that the design has again when the user has undone all changes since its last save.
     StepOrder::State saved_{};
     bool wasDirty_ = false, viewIsRecovered_ = false, recoveredElsewhere_ = false;
     IString recoveredPlace_;

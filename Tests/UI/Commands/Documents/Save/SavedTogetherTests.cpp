@@ -2348,6 +2348,36 @@ TEST_P(SavedByReplay, ContainsOnlyComponentsThatTheReplayHasChanged) {
     EXPECT_EQ(service.item(pinId)->tipVersion, 2);
 }
 
+TEST_F(SavedTogether, TheSaveOfAComponentByAReplayLeavesTheUsersChangesToItsAssembly) {
+    const auto changeNumber = [](const HString& part, const char* number) {
+        return "Selections.Set " + part + "\nCommands.Start EditInPlaceCmd\nDocument.PartNumber " + number +
+               "\nCommands.Start EndEditInPlaceCmd\n";
+    };
+    const auto path = [](const Entity* instance) { return std::to_string(instance->id()); };
+    const HString inTop = path(root(top)->instances().at(0)), inRig = path(root(rig)->instances().at(0));
+    const auto replay = [](const HString& lines) {
+        const auto script = Tests::newFolder() / "steps.txt";
+        FileUtil::writeFile(script, lines);
+        Status status;
+        TranscriptMgr::get()->replay(script, status);
+        EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    };
+    activate(top);
+    replay(changeNumber(inTop + "/" + inRig, "P-1") + "Dashboard.SaveCmd a\n");
+    waitForUploads();
+    const int version = service.item(rigId)->tipVersion;
+    run("Selections.Set " + inTop);
+    run("Commands.Start EditInPlaceCmd");
+    run("Document.PartNumber Mine");
+    run("Commands.Start EndEditInPlaceCmd");
+    replay(
+        "Document.Activate Pin\nDocument.PartNumber P-2\nDashboard.SaveCmd b\nDocument.Activate Top\n"
+        "Dashboard.SaveCmd c\n");
+    waitForUploads();
+    EXPECT_TRUE(rig->isDirty());
+    EXPECT_EQ(service.item(rigId)->tipVersion, version);
+}
+
 INSTANTIATE_TEST_SUITE_P(Replays, SavedByReplay,
                          testing::Values(Shares{"last", true, true}, Shares{"replay", true, true},
                                          Shares{"user", true, false}, Shares{"user", false, false},
