@@ -109,6 +109,8 @@ AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& l
                                                                        : cached.versionUrn);
     copy.isLostVersion = true;
     copy.versionUrn = versionBefore(cached);
+    if (cached.isWorkingCopy())
+        copy.lostVersionUrn = cached.versionUrn;
     copy.movedFrom = cached.openArguments[movedFrom].asHString();
     for (const JSONRef& save : cached.openArguments[movedSaves].children())
         copy.movedSaves.push_back(save.asHString());

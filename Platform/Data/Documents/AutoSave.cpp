@@ -33,6 +33,13 @@ namespace fs = std::filesystem;
 
 namespace Ks {
 
+IString AutoSavedFileInfo::withVersion(const IString& name) const {
+    const int number = Store::numberOfVersion(lostVersionUrn);
+    return number > 0 && name.starts_with(fileName)
+               ? fileName + L" v" + std::to_wstring(number) + name.substr(fileName.size())
+               : name;
+}
+
 bool AutoSavedFileInfo::isLostEarlierVersion() const {
     return isLostVersion && Store::isVersionId(versionUrn) && Store::lineageOf(versionUrn) != lineageID;
 }
@@ -101,6 +108,7 @@ Status write(const Record& record) {
         node["movedSaves"].push_back(save);
     node["reference"] = record.isReference;
     node["base"] = info.base;
+    node["lostVersionId"] = info.lostVersionUrn;
     return FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
 }
 
@@ -144,7 +152,8 @@ Record read(const fs::path& copy) {
              .converts = node["converts"].asHString(),
              .movedFrom = node["movedFrom"].asHString(),
              .movedSaves = std::move(movedSaves),
-             .base = node["base"].asHString()},
+             .base = node["base"].asHString(),
+             .lostVersionUrn = node["lostVersionId"].asHString()},
             node["reference"].asBool()};
 }
 
@@ -583,9 +592,11 @@ std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles(bool compo
         const HString design = Store::designOfConfigurations(copy.docFolderUrn);
         return copy.isLostConfigurationOf(design) && designs.contains(design);
     };
-    // If the user doesn't want the unsaved work, the save that it contains is listed in its place.
+    // If the user doesn't want the unsaved work, the save that it contains is listed in its place. A lost
+    // version is listed beside changes that were made to it.
     const auto isContained = [&](const AutoSavedFileInfo& copy) {
-        return std::ranges::any_of(records, [&](const Record& other) { return other.info.continues(copy); });
+        return !copy.isSavedVersion() &&
+               std::ranges::any_of(records, [&](const Record& other) { return other.info.continues(copy); });
     };
     std::vector<AutoSavedFileInfo> files;
     for (const Record& record : records) {

@@ -48,7 +48,13 @@ struct AutoSavedFileInfo {
     std::vector<HString> movedSaves{};
     /// As `Document::base`.
     HString base{};
+    /// For a lost version that was the newest one of its design: its id, which other work can have by now.
+    HString lostVersionUrn{};
 
+    /// Whether this is a lost version as it was saved.
+    bool isSavedVersion() const { return isLostVersion && wasSaved; }
+    /// Returns `fileName` or `fileNameWithExt` with the number of the lost version, as in "Bracket v3.v3d".
+    IString withVersion(const IString& name) const;
     /// Whether the project has lost an earlier version, `versionUrn`. When recovered, it becomes a design of
     /// its own, `lineageID`, unless another computer has recovered it before.
     bool isLostEarlierVersion() const;

@@ -172,7 +172,8 @@ public:
             return {0, localizedString("NoFileToRecover", "No files to recover.")};
         Ks::IString names;
         for (const auto& file : recoverableFiles())
-            names += (names.empty() ? L"" : L", ") + Ks::Strings::sanitizeName(file.fileName);
+            names +=
+                (names.empty() ? L"" : L", ") + Ks::Strings::sanitizeName(file.withVersion(file.fileName));
         QTFileRecovery::clearRecoverySaveAvailableNotifications();
         if (!names.empty())
             Ks::OldNotificationCenter::get()->sendNotification(

@@ -42,6 +42,10 @@ QPushButton* makeButton(const char* objectName, const QString& caption, const QS
 
 const char openTip[] = "Opens the selected recovery document(s)";
 
+Ks::IString shownName(const Ks::AutoSavedFileInfo& info) {
+    return Ks::Strings::sanitizeName(info.withVersion(info.fileName));
+}
+
 /// Returns the name of the copy's hub, or its id if the name is unknown. Empty for a design that is in no
 /// hub.
 Ks::IString resolveHubName(const Ks::AutoSavedFileInfo& info) {
@@ -203,17 +207,18 @@ void QTFileRecovery::onUpdateList() {
             table_->setItem(i, column, new QTableWidgetItem(Ks::toQString(text)));
             return table_->item(i, column);
         };
+        // The unsaved work that the user has made from a lost version has the same name otherwise.
+        Ks::IString name = info.withVersion(info.fileNameWithExt);
         Ks::IString tip =
             hub.empty()
-                ? localizedString("AutoSavedToolTipWithoutHubName", "%1% \n%2%", info.fileNameWithExt, time)
-                : localizedString("AutoSavedToolTipWithHubName", "%1% \n%2% \nTeam: %3%",
-                                  info.fileNameWithExt, time, hub);
-        Ks::IString name = info.fileNameWithExt;
+                ? localizedString("AutoSavedToolTipWithoutHubName", "%1% \n%2%", name, time)
+                : localizedString("AutoSavedToolTipWithHubName", "%1% \n%2% \nTeam: %3%", name, time, hub);
         if (const Ks::IString folder = folderOf(info); !folder.empty()) {
             tip += L"\n" + folder;
             // Files of the same name are told apart by their folders.
             if (std::ranges::any_of(rows_, [&](const Row& other) {
-                    return other.info.fileNameWithExt == name && folderOf(other.info) != folder;
+                    return other.info.fileNameWithExt == info.fileNameWithExt &&
+                           folderOf(other.info) != folder;
                 }))
                 name += L" (" + folder + L")";
         }
@@ -263,7 +268,7 @@ void QTFileRecovery::switchToDocumentHub(const std::vector<Row>& rows) {
     Ks::IString names;
     std::vector<Ks::AutoSavedFileInfo> copies;
     for (const Row& row : rows) {
-        names += L"<br><b>" + Ks::Strings::sanitizeName(row.info.fileName) + L"</b> (" +
+        names += L"<br><b>" + shownName(row.info) + L"</b> (" +
                  Ks::Strings::sanitizeName(resolveHubName(row.info)) + L")";
         copies.push_back(row.info);
     }
@@ -327,7 +332,7 @@ void QTFileRecovery::deleteFile() {
     Ks::IString names;
     std::vector<Ks::AutoSavedFileInfo> copies;
     for (const Row& row : selected) {
-        names += L"<br>" + Ks::Strings::sanitizeName(row.info.fileName);
+        names += L"<br>" + shownName(row.info);
         copies.push_back(row.info);
     }
     const Ks::IString components = OpenDocumentUtil::componentsDeletedWith(copies);
@@ -335,7 +340,7 @@ void QTFileRecovery::deleteFile() {
     if (selected.size() == 1) {
         box.title(localizedString("DeleteCrashRecoveryDocument", "Delete recovery document"));
         box.text(localizedString("DeleteCrashRecoveryDocumentMsg", "Are you sure you want %1% to be deleted?",
-                                 Ks::Strings::sanitizeName(selected.front().info.fileName)) +
+                                 shownName(selected.front().info)) +
                  components);
     } else {
         box.title(localizedString("DeleteCrashRecoveryDocuments", "Delete recovery documents"));
@@ -358,8 +363,8 @@ void QTFileRecovery::deleteFile() {
         if (deleted)
             Ks::AutoSaveWorkflowTracker::get()->sendAnalyticsForCRFileDeleted();
         else
-            MessageBox::error(localizedString("RecoveryFileNotDeleted", "%1% could not be deleted.",
-                                              Ks::Strings::sanitizeName(info.fileName)));
+            MessageBox::error(
+                localizedString("RecoveryFileNotDeleted", "%1% could not be deleted.", shownName(info)));
     }
     onUpdateList();
     if (rows_.empty())

@@ -30,7 +30,8 @@ Result recover(const Parameters& parameters) {
 std::vector<Ks::AutoSavedFileInfo> copiesMeant(std::vector<Ks::AutoSavedFileInfo> copies,
                                                const Ks::IString& text) {
     std::erase_if(copies, [&](const auto& copy) {
-        return text != copy.fileName && text != copy.fileNameWithExt && text != copy.autoSavedFile;
+        return text != copy.fileName && text != copy.fileNameWithExt && text != copy.autoSavedFile &&
+               text != copy.withVersion(copy.fileName) && text != copy.withVersion(copy.fileNameWithExt);
     });
     // A drawing often has the name of its design.
     const auto isDrawing = [](const auto& copy) {

@@ -53,6 +53,15 @@ protected:
         waitFor([] { return false; }, 50);
         return shown();
     }
+    /// The names in the dialog's list.
+    static std::vector<HString> rows() {
+        const Ku::QTFileRecovery dialog(nullptr);
+        const auto* const table = dialog.findChild<QTableWidget*>("List");
+        std::vector<HString> names;
+        for (int row = 0; row < table->rowCount(); ++row)
+            names.push_back(table->item(row, 0)->text().toStdString());
+        return names;
+    }
     static void edit(Document* design, const char* number) {
         activate(design);
         run(HString("Document.PartNumber ") + number);
@@ -1246,7 +1255,7 @@ TEST_F(Recovery, OfADesignThatWasChangedInsideAnAssemblyComesBeforeItsLostVersio
     AutoSavedFileInfo copy = CloudService::recoveryOf(*cached);
     copy.isLostVersion = true;
     ASSERT_TRUE(keepForRecovery(cached->localPath, copy).isOk());
-    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 1u) << "the changes in the assembly contain it";
+    EXPECT_EQ(autoSave->getAllRecoverFiles().size(), 2u) << "the list has both";
     const auto answer = [&](const HString& button) {
         run("Test.Answer " + button);
         run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + pin);
@@ -1666,12 +1675,7 @@ TEST_F(Recovery, TellsFilesOfTheSameNameApart) {
         if (name == HString("Lever"))
             expected.push_back("Lever.v3d (" + folder + ')');
     }
-    const Ku::QTFileRecovery dialog(nullptr);
-    const auto* const table = dialog.findChild<QTableWidget*>("List");
-    std::vector<HString> names;
-    for (int row = 0; row < table->rowCount(); ++row)
-        names.push_back(table->item(row, 0)->text().toStdString());
-    EXPECT_THAT(names, testing::UnorderedElementsAreArray(expected));
+    EXPECT_THAT(rows(), testing::UnorderedElementsAreArray(expected));
 }
 
 TEST_F(Recovery, KeepsAPartApartFromACopyOfItsFile) {
