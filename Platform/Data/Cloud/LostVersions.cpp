@@ -108,22 +108,17 @@ AutoSavedFileInfo copyOf(const CloudFile& cached, bool hasItem, const IString& l
                                               : cached.isWorkingCopy() ? cached.lineageUrn
                                                                        : cached.versionUrn);
     copy.isLostVersion = true;
+    copy.lostVersionUrn = cached.versionUrn;
     copy.versionUrn = versionBefore(cached);
-    if (cached.isWorkingCopy())
-        copy.lostVersionUrn = cached.versionUrn;
-    copy.movedFrom = cached.openArguments[movedFrom].asHString();
-    for (const JSONRef& save : cached.openArguments[movedSaves].children())
-        copy.movedSaves.push_back(save.asHString());
     if (!hasItem || !cached.isWorkingCopy()) {
         copy.oriSourceFile.clear();
         copy.versionUrn.clear();
     }
-    if (!cached.isWorkingCopy()) {
-        copy.lineageID = recoveredAs(cached.versionUrn);
-        copy.versionUrn = cached.versionUrn;  // only for `lineageOf`
-        copy.fileName = cached.displayName();
-        copy.fileNameWithExt = fileNameOf(copy.fileName, cached.extension);
-    }
+    copy.movedFrom = cached.openArguments[movedFrom].asHString();
+    for (const JSONRef& save : cached.openArguments[movedSaves].children())
+        copy.movedSaves.push_back(save.asHString());
+    if (!cached.isWorkingCopy())
+        becomeEarlier(copy);
     return copy;
 }
 
@@ -367,6 +362,25 @@ void offerFilesOfFormerAccounts(const HString& user) {
     }
     if (!names.empty())
         tell(names, areEarlierMissing);
+}
+
+void becomeEarlier(AutoSavedFileInfo& copy) {
+    if (copy.isLostEarlierVersion())
+        return;
+    // A save that had not arrived yet has no id.
+    const HString version =
+        copy.lostVersionUrn.empty()
+            ? Store::versionId(copy.lineageID, Store::numberOfVersion(copy.versionUrn) + 1)
+            : copy.lostVersionUrn;
+    copy.fileNameWithExt = copy.withVersion(copy.fileNameWithExt);
+    copy.fileName = copy.withVersion(copy.fileName);
+    copy.lostVersionUrn.clear();
+    copy.lineageID = recoveredAs(version);
+    copy.versionUrn = version;  // only for `lineageOf`
+    copy.oriSourceFile.clear();
+    copy.converts.clear();
+    copy.movedFrom.clear();
+    copy.movedSaves.clear();
 }
 
 HString knownVersion(const HString& versionUrn, const fs::path& work) {

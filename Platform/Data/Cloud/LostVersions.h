@@ -5,6 +5,7 @@
 #include <set>
 
 namespace Ks {
+struct AutoSavedFileInfo;
 class Document;
 class LinkInfo;
 }  // namespace Ks
@@ -34,6 +35,10 @@ void forgetLastVersion(const std::filesystem::path& cached);
 void offerFilesOfFormerAccounts(const HString& user);
 /// Returns these accounts. Their unsaved work is offered to the signed-in user, too.
 std::set<HString> formerAccounts();
+
+/// Makes the copy of a lost version stand for an earlier one, which becomes a design of its own when it is
+/// recovered. Has to be called if its design has newer work that was made from it.
+void becomeEarlier(AutoSavedFileInfo& copy);
 
 /// Returns the version that the work in a file is based on. This is `versionUrn`, unless the service has lost
 /// that version. Then it is the newest version that is older than the file. If the clock was set back, all

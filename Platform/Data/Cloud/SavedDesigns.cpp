@@ -296,10 +296,8 @@ private:
     }
 
     /// The user was told that these designs were saved, so the question has to say what of this is lost too.
-    /// The question about a recovered design only concerns its recovery copy.
+    /// The question about a recovered design only concerns its recovery copy and the lost version that stays.
     void documentSaveMsgGettingDisplayed(DocumentSaveMsgEvent& event) override {
-        if (event.document()->isRecoveredFile())
-            return;
         const IString changes =
             StringTable::getLocalizedString("KsData", "RefusedSavesDiscarded",
                                             "They include everything in <b>%1%</b> that was saved, but is "
@@ -315,6 +313,16 @@ private:
             StringTable::getLocalizedString("KsData", "UnsentSaveKept",
                                             "What was saved in <b>%1%</b> is kept: to get it back, choose "
                                             "Recover Documents in the File menu.");
+        const auto add = [&event](const IString& text, const Document& design) {
+            event.getAdditionalMsgs().push_back(
+                (boost::wformat(text) % Strings::sanitizeName(DesignStates::get()->shownName(design))).str());
+        };
+        for (const Document* design : event.lost()) {
+            if (AutoSaveController::get()->containsLostVersion(design))
+                add(kept, *design);
+        }
+        if (event.document()->isRecoveredFile())
+            return;
         std::vector<Document*> closing = event.lost();
         closing.push_back(event.document());
         for (const Document* design : event.lost()) {
@@ -327,9 +335,7 @@ private:
                                   : file->isReady() || isOnItsWay     ? changes
                                   : isUsed(file->lineageUrn, closing) ? stays
                                                                       : all;
-            event.getAdditionalMsgs().push_back(
-                (boost::wformat(lost) % Strings::sanitizeName(DesignStates::get()->shownName(*design)))
-                    .str());
+            add(lost, *design);
         }
     }
 

@@ -202,7 +202,8 @@ bool isKeptForRecovery(const CloudFile& cached) {
 
 IString recoveryCopyOf(const CloudFile& cached, const HString& content) {
     for (const auto& [file, copy] : AutoSaveController::get()->getAutoSavedFiles()) {
-        if (copy.wasSaved && copy.lineageID == cached.lineageUrn && DesignFile::contentOf(file) == content)
+        if (copy.wasSaved && !copy.isLostVersion && copy.lineageID == cached.lineageUrn &&
+            DesignFile::contentOf(file) == content)
             return file;
     }
     return {};

@@ -64,8 +64,8 @@ bool neverArrived(const CloudFile& cached);
 /// Called for a design whose last save never arrived. Whether a newer version has replaced that save in the
 /// cached file, so that only a recovery copy has it.
 bool isKeptForRecovery(const CloudFile& cached);
-/// Returns the recovery copy of a cached design's save with this content, as `DesignFile::contentOf` returns
-/// it. Empty if there is none.
+/// Returns the recovery copy of a cached design's save that had not reached its project, and has this
+/// content, as `DesignFile::contentOf` returns it. Empty if there is none.
 IString recoveryCopyOf(const CloudFile& cached, const HString& content);
 /// Returns the data with which `keepForRecovery` stores a recovery copy of a cached design. The recovered
 /// work is saved as a new version of that design.

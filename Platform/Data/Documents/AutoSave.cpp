@@ -109,6 +109,7 @@ Status write(const Record& record) {
     node["reference"] = record.isReference;
     node["base"] = info.base;
     node["lostVersionId"] = info.lostVersionUrn;
+    node["asLost"] = info.isAsLost;
     return FileUtil::writeFile(recordOf(toPath(info.autoSavedFile)), node.stringify(true));
 }
 
@@ -153,7 +154,8 @@ Record read(const fs::path& copy) {
              .movedFrom = node["movedFrom"].asHString(),
              .movedSaves = std::move(movedSaves),
              .base = node["base"].asHString(),
-             .lostVersionUrn = node["lostVersionId"].asHString()},
+             .lostVersionUrn = node["lostVersionId"].asHString(),
+             .isAsLost = node["asLost"].asBool()},
             node["reference"].asBool()};
 }
 
@@ -231,9 +233,12 @@ public:
             controller_->minutes_ = AutoSaveOptionsGroup::get()->crashRecoveryTime();
             return;
         }
-        const auto own = controller_->own_.find(event.document());
-        const IString context = own == controller_->own_.end() ? IString() : own->second.context;
+        const auto lost = controller_->lostVersions_.find(event.document());
+        const IString context = lost == controller_->lostVersions_.end()
+                                    ? IString()
+                                    : read(toPath(lost->second.file)).info.contextFolderName;
         controller_->forget(event.document());
+        controller_->releaseLostVersion(event.document(), true);
         // An unchanged assembly has a copy only for the sake of its changed components. If others have
         // changed it, the save of these components may not save the assembly too.
         if (!controller_->own_.empty())
@@ -253,9 +258,11 @@ public:
     void documentClosed(DocumentEvent& event) override {
         if (controller_->remoteTermination()) {
             controller_->release(event.document());
+            controller_->releaseLostVersion(event.document(), false);
             controller_->session_.clear();
         } else if (!Utility::keepsChanges(*event.document())) {
             controller_->forget(event.document());
+            controller_->releaseLostVersion(event.document(), false);
         }
         controller_->contexts_.erase(event.document());
     }
@@ -405,14 +412,14 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
     const fs::path folder = AutoSaveOptionsGroup::get()->crashRecoveryLocation();
     const IString extension = document->documentType()->extension();
     IString file = getAutoSavedFile(document);
-    if (file.empty())
+    const AutoSavedFileInfo former = file.empty() ? AutoSavedFileInfo() : read(toPath(file)).info;
+    if (file.empty() || former.isSavedVersion())
         file = ToIString(folder / (UuidGenerator::generateRandomUuid() + ToHString(extension)));
     AutoSaveEvent before(file, document, Event::before);
     AutoSaveEventSource::get()->fireAutoSaveStarted(before);
 
     const IString name = DesignStates::get()->shownName(*document);
     const auto hub = hubOf(document);
-    const AutoSavedFileInfo former = read(toPath(file)).info;
     if (session_.empty())
         session_ = ToIString(UuidGenerator::generateRandomUuid());
     auto backup = std::make_shared<Backup>();
@@ -441,7 +448,8 @@ std::shared_ptr<AutoSaveController::Backup> AutoSaveController::beginBackup(Docu
                        .converts = former.converts,
                        .movedFrom = former.movedFrom,
                        .movedSaves = former.movedSaves,
-                       .base = document->base()},
+                       .base = document->base(),
+                       .isAsLost = isAsLost(document)},
                       document->openedForReference()};
     return backup;
 }
@@ -573,8 +581,8 @@ void AutoSaveController::backUpInBackground(Document* document) {
 /// Whether the copy belongs to a document that is open.
 bool AutoSaveController::isOwn(const IString& file) const {
     const auto isWriting = [&](const auto& entry) { return entry.second->record.info.autoSavedFile == file; };
-    return std::any_of(own_.begin(), own_.end(),
-                       [&](const auto& entry) { return entry.second.file == file; }) ||
+    const auto has = [&](const auto& entry) { return entry.second.file == file; };
+    return std::ranges::any_of(own_, has) || std::ranges::any_of(lostVersions_, has) ||
            std::any_of(inBackground_.begin(), inBackground_.end(), isWriting);
 }
 
@@ -595,8 +603,9 @@ std::vector<AutoSavedFileInfo> AutoSaveController::getAllRecoverFiles(bool compo
     // If the user doesn't want the unsaved work, the save that it contains is listed in its place. A lost
     // version is listed beside changes that were made to it.
     const auto isContained = [&](const AutoSavedFileInfo& copy) {
-        return !copy.isSavedVersion() &&
-               std::ranges::any_of(records, [&](const Record& other) { return other.info.continues(copy); });
+        return std::ranges::any_of(records, [&](const Record& other) {
+            return (!copy.isSavedVersion() || other.info.isAsLost) && other.info.continues(copy);
+        });
     };
     std::vector<AutoSavedFileInfo> files;
     for (const Record& record : records) {
@@ -643,7 +652,7 @@ bool AutoSaveController::isCopyUpToDate(const Document* document) const {
 
 void AutoSaveController::replaceVersion(const HString& lost, const HString& earlier) {
     for (Record& record : allRecords()) {
-        if (record.info.versionUrn == lost && lost != earlier) {
+        if (record.info.versionUrn == lost && lost != earlier && !record.info.isLostEarlierVersion()) {
             record.info.versionUrn = earlier;
             record.info.isUnchanged = record.info.isOnlyViewed = false;
             write(record);
@@ -667,15 +676,60 @@ void AutoSaveController::claimAutoSave(const IString& file) {
 void AutoSaveController::autoSavedFileOpened(Document* document, const IString& file) {
     const Record record = read(toPath(file));
     own_[document] = {.file = file, .context = record.info.contextFolderName, .isRequested = true};
-    if (!record.isReference)
+    // Work that is made from a lost version isn't recovered together with that.
+    if (!record.isReference && !record.info.isSavedVersion())
         contexts_[document] = record.info.contextFolderName;
-    document->base(record.info.base);
+    document->base(record.info.isSavedVersion() ? DesignFile::contentOf(file) : record.info.base);
     document->isRecoveredFile(true);
+    for (const Record& other : allRecords()) {
+        if (other.info.isSavedVersion() &&
+            (other.info.autoSavedFile == file || record.info.continues(other.info)))
+            lostVersions_[document] = {.file = other.info.autoSavedFile};
+    }
     // The copy now belongs to an open design and is no longer listed.
     AutoSaveEvent event(file, document, Event::after);
     AutoSaveEventSource::get()->fireRecoveryFileDeleted(event);
     if (record.isReference)
         dropIfEmptied(record.info.contextFolderName);
+}
+
+void AutoSaveController::recovered(const Document* document) {
+    const auto lost = lostVersions_.find(document);
+    if (lost == lostVersions_.end())
+        return;
+    const AutoSavedFileInfo copy = read(toPath(getAutoSavedFile(document))).info;
+    if (copy.isSavedVersion() || copy.isAsLost)
+        lost->second.unchanged = StepOrder::stateOf(*document);
+}
+
+/// Whether the document has nothing but the lost version from which it was recovered.
+bool AutoSaveController::isAsLost(const Document* document) const {
+    const auto lost = lostVersions_.find(document);
+    return lost != lostVersions_.end() && lost->second.unchanged &&
+           StepOrder::isSameExceptForSaves(*lost->second.unchanged, StepOrder::stateOf(*document));
+}
+
+/// Called when the document was saved or closed. A project has the lost version again if the user has saved
+/// it without changes. Otherwise its copy is listed again. If the design was saved with changes, the lost
+/// version is an earlier one now.
+void AutoSaveController::releaseLostVersion(const Document* document, bool isSaved) {
+    const bool isVersion = isSaved && document->isCloud(), isSameVersion = isVersion && isAsLost(document);
+    const auto released = lostVersions_.extract(document);
+    if (!released)
+        return;
+    const IString& file = released.mapped().file;
+    claimed_.erase(file);
+    if (isSameVersion) {
+        removeCopy(file);
+        return;
+    }
+    Record record = read(toPath(file));
+    record.info.wasOffered |= !remoteTermination();
+    if (isVersion && record.info.lineageID == ToHString(document->lineageId())) {
+        CloudService::becomeEarlier(record.info);
+        record.info.contextFolderName = ToIString(toPath(file).stem());
+    }
+    write(record);
 }
 
 /// From now on the document's copy is listed as one to recover. Returns its file, or nothing if there is
@@ -691,9 +745,10 @@ IString AutoSaveController::release(const Document* document) {
     return file;
 }
 
-/// Deletes the document's copy, because the work is saved or no longer wanted.
+/// Deletes the document's copy, because the work is saved or no longer wanted. `releaseLostVersion` decides
+/// about that of a lost version.
 void AutoSaveController::forget(const Document* document) {
-    if (const IString file = release(document); !file.empty())
+    if (const IString file = release(document); !file.empty() && !read(toPath(file)).info.isSavedVersion())
         removeCopy(file);
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Base/Event.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/StepOrder.h"
 
 namespace Ks {
 
@@ -50,8 +51,11 @@ struct AutoSavedFileInfo {
     HString base{};
     /// For a lost version that was the newest one of its design: its id, which other work can have by now.
     HString lostVersionUrn{};
+    /// Whether this is a backup of a design that was recovered from a lost version and not changed since.
+    bool isAsLost = false;
 
-    /// Whether this is a lost version as it was saved.
+    /// Whether this is a lost version as it was saved. Nothing else may have it, so it isn't replaced by
+    /// backups, and stays until a project has this version again or the user deletes it.
     bool isSavedVersion() const { return isLostVersion && wasSaved; }
     /// Returns `fileName` or `fileNameWithExt` with the number of the lost version, as in "Bracket v3.v3d".
     IString withVersion(const IString& name) const;
@@ -162,8 +166,14 @@ public:
     /// saved or closed. Call `autoSavedFileOpened` as well, since it tells which document that is.
     void claimAutoSave(const IString& file);
     /// Has to be called when a copy was opened as `document`. The copy then belongs to this document: it is
-    /// no longer listed as one to recover, and is deleted when the document is saved or closed.
+    /// no longer listed as one to recover, and is deleted when the document is saved or closed. Only a lost
+    /// version is listed again then, unless it was saved without changes.
     void autoSavedFileOpened(Document* document, const IString& file);
+    /// Has to be called after `autoSavedFileOpened`, when the document is complete. What changes after this
+    /// was changed by the user.
+    void recovered(const Document* document);
+    /// Whether the document was recovered from a lost version, or from work that began with one.
+    bool containsLostVersion(const Document* document) const { return lostVersions_.contains(document); }
     /// Deletes a copy with those of its components, which `goesWith` returns.
     bool deleteARecoveryFile(const IString& file);
     /// The copies of components that can be recovered only together with this copy. Whoever asks the user
@@ -205,6 +215,8 @@ private:
     IString contextOf(const Document* design);
     IString release(const Document* document);
     void forget(const Document* document);
+    bool isAsLost(const Document* document) const;
+    void releaseLostVersion(const Document* document, bool isSaved);
     void dropIfEmptied(const IString& context);
     bool isOwn(const IString& file) const;
     bool isBackupDue(Document* document);
@@ -233,6 +245,13 @@ private:
         bool isRequested = false;
     };
     std::map<const Document*, Copy> own_;
+    /// The copy of a lost version that an open document contains.
+    struct LostVersion {
+        IString file;
+        /// The state of the document while it has nothing but this version.
+        std::optional<StepOrder::State> unchanged{};
+    };
+    std::map<const Document*, LostVersion> lostVersions_;
     std::map<const Document*, IString> contexts_;
     /// As `AutoSavedFileInfo::session`. Empty until the first backup, and after a sign-out.
     IString session_;

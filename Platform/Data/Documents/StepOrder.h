@@ -21,6 +21,11 @@ struct State {
     bool operator==(const State&) const = default;
 };
 State stateOf(const Document& document);
+/// Whether the document has only been saved between these states.
+inline bool isSameExceptForSaves(const State& one, State other) {
+    other.saves = one.saves;
+    return one == other;
+}
 /// Marks a design as changed because a component was saved.
 void markReferring(Document& document);
 /// Whether a changed design has no other changes, or the user has undone them. Then closing it asks nothing.

@@ -92,6 +92,7 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
     else if (!hasBase || !copy.isUnchanged)
         document->markDirty(true);
     StepOrder::recoverPlace(*document, ToIString(copy.changedInside));
+    AutoSaveController::get()->recovered(document);
 }
 
 CrashRecoveryLinkResolver::CrashRecoveryLinkResolver(Copies copies)

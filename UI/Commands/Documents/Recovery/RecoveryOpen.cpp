@@ -139,7 +139,7 @@ Answer ask(const Ks::AutoSavedFileInfo& copy, bool isOfOtherState) {
                   "OpenNewerFromCrashRecoveryMsg",
                   "This computer has later work on %1% than what you open.\n%2%\nIf you answer "
                   "No, it stays in Recover Documents, in the File menu.\nDo you want to open it instead?")
-        : copy.isLostVersion
+        : copy.isSavedVersion()
             ? localizedString("OpenLostVersionMsg",
                               "This computer had saved a later version of %1% than its project has, as after "
                               "a backup was put back.\n%2%\nIf you answer No, the later version will be "
@@ -497,6 +497,15 @@ Ks::CrashRecoveryLinkResolver::Copies copiesOfComponents(const Ks::AutoSavedFile
         }
     }
     copies.erase(design.autoSavedFile);
+    // A lost version is shown without what the user has changed in other work that was made from it.
+    const auto all = Ks::AutoSaveController::get()->getAutoSavedFiles();
+    std::erase_if(copies, [&](const auto& entry) {
+        return design.isSavedVersion() && !entry.second.wasSaved &&
+               std::ranges::any_of(all, [&](const auto& other) {
+                   return !other.second.wasSaved && other.second.lineageID == design.lineageID &&
+                          other.second.contextFolderName == entry.second.contextFolderName;
+               });
+    });
     std::erase_if(copies, [](const auto& entry) {
         const Ks::AutoSavedFileInfo& copy = entry.second;
         const auto item = copy.isLostVersion ? Ks::LocalService::get()->item(copy.lineageID) : std::nullopt;

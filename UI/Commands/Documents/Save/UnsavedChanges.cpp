@@ -180,10 +180,16 @@ OpCode recorded(Ks::Document* document, DocumentSession* session, bool saveAs,
     return result;
 }
 
+/// Whether the document's recovery copy is deleted if the user doesn't save. A version that its project has
+/// lost stays.
+bool losesRecoveryCopy(const Ks::Document* document) {
+    return document->isRecoveredFile() && !Ks::AutoSaveController::get()->containsLostVersion(document);
+}
+
 /// A recovery document can be the last copy of what the user had saved, so its end is named.
 Ks::IString listed(const Ks::Document* document) {
     const Ks::IString entry = L"<br />• <b>" + shownName(document) + L"</b>";
-    return document->isRecoveredFile()
+    return losesRecoveryCopy(document)
                ? entry + L" " + localizedString("UnsavedRecovery", "(its recovery document will be deleted)")
                : entry;
 }
@@ -248,7 +254,7 @@ OpCode askAboutReadOnly(Ks::Document* document, const Documents& components,
     const Documents lost = Ks::Utility::lostWith(document, together);
     MessageBox box;
     box.icon(MessageBox::warningIcon);
-    if (document->isRecoveredFile()) {
+    if (losesRecoveryCopy(document)) {
         box.title(localizedString("DeleteCrashRecoveryDocument", "Delete recovery document"));
         box.text(localizedString("CloseRecoveredDirtyReadOnlyDocument",
                                  "If you don't save, the recovery document <b>%1%</b> will be deleted.",
@@ -289,7 +295,7 @@ Ks::IString unsavedChangesText(Ks::Document* document, const Documents& lost, co
     Ks::IString shown;
     if (document->isOnDisk() && (documents > 1 || !document->isDirty()))
         shown = editsText(savable, unsavable);
-    else if (document->isRecoveredFile())
+    else if (losesRecoveryCopy(document))
         shown = localizedString("ClosingDirtyRecoveryDocument",
                                 "If you don't save, the recovery document <b>%1%</b> will be deleted.",
                                 shownName(document));
@@ -372,7 +378,7 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
     const bool canSave = !losing.empty();
     MessageBox box;
     const bool isSeveral = document->isOnDisk() && (lost.size() > 1 || !document->isDirty());
-    box.title(document->isRecoveredFile() && !isSeveral
+    box.title(losesRecoveryCopy(document) && !isSeveral
                   ? localizedString("DeleteCrashRecoveryDocument", "Delete recovery document")
                   : localizedString("ClosingDirtyDocumentTitle", "Unsaved changes"));
     box.text(unsavedChangesText(document, lost, losing, unsavable, text));

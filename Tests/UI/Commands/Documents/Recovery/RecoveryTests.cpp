@@ -1097,6 +1097,84 @@ INSTANTIATE_TEST_SUITE_P(Changes, RecoveryOfALostComponent,
                                          ChangesOfLost{ChangesOfLost::alone, L"P-2", 1},
                                          ChangesOfLost{ChangesOfLost::aloneBeforeTheLoss, L"P-3", 0}));
 
+/// What the user does with an assembly whose last version and that of its component are only in recovery
+/// copies, and which rows the list has then.
+struct UseOfLost {
+    const char* what;
+    std::vector<HString> rows;
+};
+class RecoveryOfALostVersion : public Recovery, public testing::WithParamInterface<UseOfLost> {};
+
+TEST_P(RecoveryOfALostVersion, LeavesItInTheListUntilAProjectHasItAgain) {
+    const auto [use, expected] = GetParam();
+    const HString what = use;
+    Document* const pin = design("Pin");
+    Document* const holder = design("Holder", {pin});
+    const HString id = ToHString(holder->lineageId());
+    const fs::path backup = backUp();
+    for (Document* const changed : {pin, holder}) {
+        edit(changed, "P-2");
+        save(changed);
+    }
+    putBack(backup);
+    run("AutoSave.RecoveryByName Holder");
+    EXPECT_TRUE(rows().empty()) << "both are open";
+    if (what != "save")
+        edit(shown(), "P-3");
+    if (what.starts_with("crash")) {
+        crash(shown());
+        EXPECT_THAT(rows(), testing::IsSupersetOf({"Holder.v3d", "Holder v2.v3d"}));
+        LastMessage message;
+        run("Test.Answer Yes");
+        run("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + id);
+        EXPECT_THAT(message.text, HasSubstr("closed unexpectedly"));
+        EXPECT_EQ(PartNumbers::of(*shown()), L"P-3");
+    }
+    if (what == "change and close") {
+        LastMessage message;
+        run("Test.Answer \"Don't Save\"");
+        run("Commands.Start CloseDocumentTabCommand");
+        EXPECT_THAT(message.text, HasSubstr("is kept"));
+    } else {
+        save(shown());
+    }
+    closeAll();
+    EXPECT_THAT(rows(), testing::UnorderedElementsAreArray(expected));
+    if (what == "save")
+        return;
+    run("AutoSave.RecoveryByName \"Holder v2\"");
+    EXPECT_EQ(PartNumbers::of(*shown()), L"P-2");
+}
+
+INSTANTIATE_TEST_SUITE_P(Uses, RecoveryOfALostVersion,
+                         testing::Values(UseOfLost{"save", {}},
+                                         UseOfLost{"change and save", {"Holder v2.v3d"}},
+                                         UseOfLost{"crash and save", {"Holder v2.v3d"}},
+                                         UseOfLost{"change and close", {"Holder v2.v3d", "Pin v2.v3d"}}));
+
+TEST_F(Recovery, OfALostVersionLeavesTheChangesToItsComponentsToTheWorkThatWasMadeFromIt) {
+    Document* const pin = design("Pin");
+    const IString former = PartNumbers::of(*pin);
+    Document* const kit = design("Kit", {pin});
+    const fs::path backup = backUp();
+    edit(kit, "K-2");
+    save(kit);
+    putBack(backup);
+    run("AutoSave.RecoveryByName Kit");
+    PartNumbers::set(*componentOf(shown()), L"P-3");
+    componentOf(shown())->markDirty(true);
+    edit(shown(), "K-3");
+    crash(shown());
+    run("AutoSave.RecoveryByName \"Kit v2\"");
+    EXPECT_EQ(PartNumbers::of(*shown()), L"K-2");
+    EXPECT_EQ(PartNumbers::of(*componentOf(shown())), former);
+    run("Test.Answer \"Don't Save\"");
+    run("Commands.Start CloseDocumentTabCommand");
+    run("AutoSave.RecoveryByName Kit");
+    EXPECT_EQ(PartNumbers::of(*shown()), L"K-3");
+    EXPECT_EQ(PartNumbers::of(*componentOf(shown())), L"P-3");
+}
+
 TEST_F(Recovery, ChangesInsideALostDesignComeBackWithItWhereverItIsShown) {
     Document* const pin = design("Pin");
     const fs::path backup = backUp();
