@@ -113,12 +113,13 @@ OldNotificationCenter* OldNotificationCenter::get() {
 
 void OldNotificationCenter::sendNotification(const IString& title, const IString& subTitle,
                                              const IString& text, const IString& userData,
-                                             const IString& clientId, const OldNotificationType& type) {
+                                             const IString& clientId, const OldNotificationType& type,
+                                             NotificationInfo::Presentation presentation) {
     NotificationInfo info;
     info.type = type.kind() == OldNotificationType::failed                       ? NotificationInfo::error
                 : type.kind() == OldNotificationType::finishedWithWarningOrError ? NotificationInfo::warning
                                                                                  : NotificationInfo::primary;
-    info.presentation = NotificationInfo::unstickyToast;
+    info.presentation = presentation;
     info.heading = title;
     info.message = subTitle.empty() ? text : subTitle;
     info.linkText = subTitle.empty() ? IString() : text;

@@ -171,7 +171,8 @@ public:
     static OldNotificationCenter* get();
 
     void sendNotification(const IString& title, const IString& subTitle, const IString& text,
-                          const IString& userData, const IString& clientId, const OldNotificationType& type);
+                          const IString& userData, const IString& clientId, const OldNotificationType& type,
+                          NotificationInfo::Presentation presentation = NotificationInfo::unstickyToast);
     bool exists(const Notification* notification) const;
     void notificationsByClientID(const IString& clientId, std::vector<Notification*>& found) const;
     void notifications(std::vector<Notification*>& found) const;

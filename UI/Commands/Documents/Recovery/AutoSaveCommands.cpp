@@ -180,7 +180,10 @@ public:
                 localizedString("FileRecovery", "File Recovery"), names,
                 localizedString("ClkToViewAndRecoverFiles", "Click here to view and recover files."), {},
                 QTFileRecovery::notificationClientID,
-                Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished));
+                Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished),
+                Ks::AutoSaveController::get()->needToShowDocumentRecoveryDialog()
+                    ? Ks::NotificationInfo::stickyToast
+                    : Ks::NotificationInfo::unstickyToast);
         return {0, localizedString("FileRecovSuccessNotified", "Successfully notified.")};
     }
 

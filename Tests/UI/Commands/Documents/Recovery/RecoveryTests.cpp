@@ -1742,6 +1742,25 @@ TEST_F(Recovery, ComesBeforeTheDesignOfAStartWithoutHomeTab) {
     run("Test.OverrideLaunchParameters HomeAvailable reset");
 }
 
+TEST_F(Recovery, IsAnnouncedUntilTheUserHasSeenTheList) {
+    edit(design("Pin"), "P-2");
+    crash(shown());
+    run("AutoSave.NotifyAutoSavedFiles");
+    const auto announced = [] {
+        auto notices = NotificationStore::get()->getNotifications();
+        std::erase_if(notices, [](const auto& notice) { return notice.heading != L"File Recovery"; });
+        return notices;
+    };
+    ASSERT_EQ(announced().size(), 1u);
+    EXPECT_EQ(announced()[0].presentation, NotificationInfo::stickyToast);
+    EXPECT_EQ(rows(), std::vector<HString>{"Pin.v3d"});
+    EXPECT_TRUE(announced().empty());
+    autoSave->recoveryDialogShown();
+    run("AutoSave.NotifyAutoSavedFiles");
+    ASSERT_EQ(announced().size(), 1u);
+    EXPECT_EQ(announced()[0].presentation, NotificationInfo::unstickyToast);
+}
+
 TEST_F(Recovery, TellsFilesOfTheSameNameApart) {
     std::vector<HString> expected{"Plate.v3d"};
     for (const char* name : {"Lever", "Lever", "Plate"}) {
