@@ -1108,7 +1108,8 @@ def colleague_converts(w):
     colleague(w, "convert", design)
     design.is_configured = True
     last = design.in_project  # the table of configurations and its first row have the next two numbers
-    design.versions = [last._replace(description="", name="", next=last.next + 2, shown=design.shows(stored=True))]
+    design.versions = [last._replace(description="", name="", next=last.next + 2, shown=design.shows(stored=True),
+                                     time=last.time + 0.5)]
     w.cached = False
     w.forget()  # what is known of the former versions
 
