@@ -16,11 +16,12 @@ std::vector<std::shared_ptr<LinkInfo>> missingInPicture(const Document& document
         if (!component || !seen.insert(component).second)
             return;
         for (const auto* const instance : component->instances()) {
-            const auto link = instance->isVisible() ? instance->linkInfo() : nullptr;
-            if (link && !instance->targetComponent())
+            if (!instance->isVisible())
+                continue;
+            if (const auto* const shown = instance->targetComponent())
+                search(shown);
+            else if (const auto link = instance->linkInfo())
                 missing.push_back(link);
-            else if (instance->isVisible())
-                search(instance->targetComponent());
         }
     };
     search(Comp::rootComponentOf(document.activeAsset()));
@@ -35,7 +36,7 @@ Status checkPicture(const Document& document) {
         return {};
     return StatusCode::makeError(StringTable::getLocalizedString(
                                      "KsData", "PictureLacksComponents",
-                                     "No file was written, because these components can't be shown now: ") +
+                                     "Nothing was written, because these components can't be shown now: ") +
                                  listOf({names.begin(), names.end()}, L", "));
 }
 

@@ -29,7 +29,8 @@ private:
     IString name_;
     bool isForeign_ = false;
     StrongRef<Document> document_;
-    /// What newer versions of the components make out of date. The newest ones, or those of an open design.
+    /// The components that the link follows: the newest ones, or those that an open design shows. Newer
+    /// versions of them make it out of date.
     Store::Composition followed_;
     /// By version and composition: below an earlier version, a component can show other components than
     /// elsewhere.

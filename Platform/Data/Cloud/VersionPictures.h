@@ -4,8 +4,8 @@
 
 namespace Ks::CloudService {
 
-/// The key of a text in the PNG file of a picture that lacks missing components. It is drawn anew once they
-/// are there.
+/// The key of a text in the PNG file of a picture that was drawn while components were missing. It is drawn
+/// anew once they are there.
 inline constexpr char incompletePicture[] = "Incomplete";
 
 /// Draws and stores the thumbnail of a new version that was never opened. Must be called on the

@@ -709,8 +709,8 @@ bool AutoSaveController::isAsLost(const Document* document) const {
            StepOrder::isSameExceptForSaves(*lost->second.unchanged, StepOrder::stateOf(*document));
 }
 
-/// Called when the document was saved or closed. A project has the lost version again if the user has saved
-/// it without changes. Otherwise its copy is listed again. If the design was saved with changes, the lost
+/// Called when the document was saved or closed. If the user has saved the lost version without changes, that
+/// save replaces its copy. Otherwise the copy is listed again. If the design was saved with changes, the lost
 /// version is an earlier one now.
 void AutoSaveController::releaseLostVersion(const Document* document, bool isSaved) {
     const bool isVersion = isSaved && document->isCloud(), isSameVersion = isVersion && isAsLost(document);

@@ -55,7 +55,7 @@ struct AutoSavedFileInfo {
     bool isAsLost = false;
 
     /// Whether this is a lost version as it was saved. Nothing else may have it, so it isn't replaced by
-    /// backups, and stays until a project has this version again or the user deletes it.
+    /// backups, and stays until the user has saved it again unchanged or deletes it.
     bool isSavedVersion() const { return isLostVersion && wasSaved; }
     /// Returns `fileName` or `fileNameWithExt` with the number of the lost version, as in "Bracket v3.v3d".
     IString withVersion(const IString& name) const;

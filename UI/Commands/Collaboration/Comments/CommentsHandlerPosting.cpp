@@ -176,13 +176,14 @@ void CommentsHandler::handlePost(Call& call) {
             Ks::Application::get()->tasks()->add([this, post] { postAfterSave(post); });
         } else {
             if (!Ks::UnsavedWork(post.document.get()).isEmpty())
-                noticesAfterPosts_[post.requestToken] = withoutChangesText(*post.document.get());
+                noticesAfterPosts_.try_emplace(post.requestToken, withoutChangesText(*post.document.get()));
             else if (Ks::EarlierVersions::showsOtherComponents(*post.document.get()))
-                noticesAfterPosts_[post.requestToken] =
+                noticesAfterPosts_.try_emplace(
+                    post.requestToken,
                     localizedString("CommentOnOtherComponents",
                                     "Whoever reads your comment sees <b>%1%</b> as it was saved, with other "
                                     "versions of its components than you do.",
-                                    Utils::shownName(post.document.get()));
+                                    Utils::shownName(post.document.get())));
             postNow(post);
         }
     }

@@ -55,8 +55,8 @@ AttachmentOpening::AttachmentOpening(Ks::IString uri, const Ks::JSONNode& argume
       hideVersionInfo(isSet("hideVersionInfo")),
       isNewDesign(isSet("newDesignFromLocalWithCloud")),
       requestInfo(std::make_shared<Ks::NWReqInfo>(earlier ? "openv" : "open")) {
-    // If the user can't change the design, its name is shown without the version. Nobody can change a
-    // configuration.
+    // If the user can't change the design, its name is shown without the version. A
+    // configuration keeps it, since nobody can change one.
     if (file && file->isReadOnly()) {
         readOnly = true;
         hideVersionInfo = hideVersionInfo || file->subType() != Ks::CloudFileUtility::ConfigurationSubType;
