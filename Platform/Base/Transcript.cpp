@@ -170,17 +170,16 @@ Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptTy
     }
     scripts.push_back(script);
     const int outerRun = runNumber_;
-    const bool returns = recording();
+    const bool returns = recording() || replaying();
     const auto ended = qScopeGuard([&] {
         scripts.pop_back();
         if (returns)
             runNumber_ = outerRun;
     });
-    if (!replaying()) {
-        // Before the new number, since what the user is doing still belongs to his recording.
+    // Before the new number, since what the user is doing still belongs to his recording.
+    if (!replaying())
         tellReplayObservers(true);
-        runNumber_ = nextRun();
-    }
+    runNumber_ = nextRun();
     struct Running {
         explicit Running(std::atomic<int>& count) : count(count) { ++count; }
         ~Running() {

@@ -35,9 +35,9 @@ public:
     static TextCommandResult runLine(const IString& line);
     /// The number of script lines that were run since the program was started, including the running one.
     int step() const { return step_; }
-    /// The number of the present recording, or of the replay, which has its own even during a recording. A
-    /// replay that another one has started belongs to that one. Before the first of them, the number is 0.
-    /// Code that knows designs and files of a single recording or replay keeps them by this number.
+    /// The number of the present recording or replay. A replay has its own even during a recording or another
+    /// replay. Before the first of them, the number is 0. Code that knows designs and files of a single
+    /// recording or replay keeps them by this number.
     int runNumber() const;
     /// Has to be called before a script that the user runs without a replay. It gets a number like a replay,
     /// since it may be a recording, but what it does during another recording belongs to that one.

@@ -219,7 +219,7 @@ TEST(TranscriptJourney, a_replay_never_acts_on_another_component_than_the_record
         R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L=My First Project/Rack")";
     const auto rackWith = [&](const char* part) {
         QStringList steps;
-        for (const char* name : {"Left Rib", "Knob", "Post", "Rack"})
+        for (const char* name : {"Left Rib", "Rib (1)", "Rib (2)", "Knob", "Post", "Rack"})
             steps += {"Document.Create VeltraAssetType", QString("Dashboard.SaveCmd First \"%1\"").arg(name)};
         return steps + (part ? QStringList{insert(part), "Dashboard.SaveCmd Second"} : QStringList());
     };
@@ -261,6 +261,13 @@ TEST(TranscriptJourney, a_replay_never_acts_on_another_component_than_the_record
          makeAndDelete,
          "KuCommands.RunScriptCmd ",
          "name: Frame,[^\n]* 1 refdAssets: [^\n]*: Post]"},
+        {"Rib (1)",
+         "Rib (2)",
+         "numbered.txt",
+         {},
+         {open, "Selections.Set 6", remove},
+         "-Transcripting.Replay ",
+         "6 is Rib_.2. now, not Rib_.1.."},
         {"Left Rib",
          "Post",
          "selected.txt",
@@ -288,6 +295,29 @@ TEST(TranscriptJourney, a_replay_never_acts_on_another_component_than_the_record
         EXPECT_EQ(replayed.status, 0) << replayed.errors;
         EXPECT_THAT(replayed.output, testing::ContainsRegex(outcome)) << *Ks::FileUtil::readTextFile(script);
     }
+}
+
+TEST(TranscriptJourney, a_replay_inside_another_one_acts_on_its_own_components) {
+    const auto folder = Tests::newFolder();
+    const QString inner = textOf(folder / "inner.txt"), outer = textOf(folder / "outer.txt"),
+                  start = "Commands.Start StartTranscriptingCommand",
+                  insert = "Commands.Start VeltraImportCommand path \"item::CBNP:1:L=My First Project/Bolt\"";
+    const QStringList rack{"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bolt",
+                           "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Rack",
+                           "Document.CloseAll"};
+    const QString open =
+        R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L=My First Project/Rack")";
+    for (const QStringList& steps :
+         {QStringList{"Test.Answer " + inner, start, open, insert, "Selections.Set 6",
+                      "Commands.Start DeleteCommand"},
+          QStringList{"Test.Answer " + outer, start, open, insert, "Transcripting.Replay " + inner}}) {
+        const auto recording = Tests::execute(rack + steps);
+        ASSERT_EQ(recording.status, 0) << recording.errors;
+    }
+    // The component of the outer recording has the number 6, and that of the inner one 7.
+    const auto replayed =
+        Tests::execute(rack + QStringList{"Transcripting.Replay " + outer, "Selections.Set 6"});
+    EXPECT_EQ(replayed.status, 0) << replayed.errors;
 }
 
 TEST(TranscriptJourney, a_test_signs_out_and_in_and_mocks_an_account) {

@@ -309,6 +309,10 @@ bool Object::isPath(std::string_view text) {
            letters.find(text[prefix.size()]) != letters.npos && text[prefix.size() + 1] == '=';
 }
 
+bool Object::isMade(const HString& id) {
+    return std::ranges::count(history.ids(), id) > 0;
+}
+
 IString Object::toPath(const HString& id, Type type, bool isRecorded) {
     auto* const browser = Browser::get();
     HString path;

@@ -23,6 +23,8 @@ struct Object {
     /// Returns an empty text for an unknown id. A path for a recorded line counts the files that the
     /// recording has made.
     static IString toPath(const HString& id, Type type, bool isRecorded = false);
+    /// Whether the present recording or replay has made this file. Then it can have another name in a replay.
+    static bool isMade(const HString& id);
     /// Returns the path for the id of a folder, a design or a version; empty for any other text.
     static IString toPath(const IString& text);
     /// Returns the last name in a path.

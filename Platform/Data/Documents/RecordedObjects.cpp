@@ -1,10 +1,12 @@
 #include "Platform/Data/Documents/RecordedObjects.h"
 
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Selection.h"
 
 #include <map>
@@ -38,15 +40,21 @@ EntityId lastBefore(const Asset& asset) {
     return last;
 }
 
-/// The name of a component as a word. In a replay, a file may get another number behind its name, and so may
-/// an instance. The root component has the name of its design, which the line that opens it has checked.
-/// Bodies have none here, since the recording itself may rename them, and is replayed again.
+/// The name of a component as a word. In a replay, an instance may get another number behind its name, and so
+/// may a file that the recording makes. The root component has the name of its design, which the line that
+/// opens it has checked. Bodies have none here, since the recording itself may rename them, and is replayed
+/// again.
 QString nameOf(Entity& object) {
-    static const QRegularExpression numbers(R"( \(\d+\)|:\d+$)"), separators(R"([\s/]+)");
+    static const QRegularExpression numberOfFile(R"( \(\d+\))"), numberOfInstance(R"(:\d+$)"),
+        separators(R"([\s/]+)");
     const auto* const instance = query<Comp::ComponentInstance>(&object);
-    return instance && !instance->isRootComponentInstance()
-               ? toQString(LinkUsers::shownName(*instance)).remove(numbers).replace(separators, "_")
-               : QString();
+    if (!instance || instance->isRootComponentInstance())
+        return {};
+    QString name = toQString(LinkUsers::shownName(*instance)).remove(numberOfInstance);
+    const auto link = instance->linkInfo();
+    if (link && CloudBrowser::Transcript::Object::isMade(ToHString(link->lineageId())))
+        name.remove(numberOfFile);
+    return name.replace(separators, "_");
 }
 
 }  // namespace
