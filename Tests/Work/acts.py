@@ -1194,7 +1194,8 @@ def exit_program(w):
     """Ends the program while designs are open."""
     if len(w.tabs) < 2:
         raise Impossible
-    w.do("Store.Tree")  # waits for uploads, which the program would ask about
+    # The program would ask about uploads that take long, both those of now and those of the saves at the exit.
+    w.do("Store.Answers good", "Store.Tree")
     close_together(w, "Commands.Start ExitApplicationCommand")
     restart(w)
 
@@ -1299,6 +1300,8 @@ def put_back(w):
     w.backups.popitem()
     w.runs[number].backup = w.runs[-1].backup = number
     recovered = lost()
+    for design in recovered:
+        design.lost = f" v{len(design.versions)}"
     for design in w.stored:
         design.versions = then(design)[0][:]
     for design in recovered:
@@ -1343,6 +1346,8 @@ def recover(w, end=None):
         if answer != "Open" and not put_off(w, design, answer):
             changed.remove(design)
     w.do("AutoSave.Recovery")
+    for design in w.designs:
+        design.lost = ""
     inside = set().union(*(design.within() for design in changed))
     w.tabs = [design for design in changed if not design.versions and design not in inside]
     w.forget()
@@ -1375,7 +1380,8 @@ def put_off(w, design, answer):
     """Opens a design without the changes that can be recovered. Returns whether these are kept."""
     if answer == "Delete":
         # The dialog closes with the last entry. Otherwise its line counts as failed.
-        w.do(f"Test.Dialog List {file_name(design)}", "Test.Dialog DeleteButton click", "Test.Answer Yes",
+        entry = file_name(design).replace(".", design.lost + ".")
+        w.do(f'Test.Dialog List "{entry}"', "Test.Dialog DeleteButton click", "Test.Answer Yes",
              "-AutoSave.ShowCrashRecoveryDialog")
     elif answer:
         w.do(f"Test.Answer {answer}")

@@ -89,6 +89,7 @@ class Design:
         self.is_drawing = self.is_configured = False
         # The components as the user sees them, by their numbers: what each is, and how far it was moved.
         self.parts = self.saved = {}
+        self.lost = ""  # what the list of designs to recover adds to its name, as " v2", after a backup was put back
         self.referring = None  # the last saved `parts` if it counts as changed since a component was saved
         # The number of the next component, and the one that it gets if the design is opened again before a save.
         self.next = self.stored_next = 6
