@@ -194,6 +194,8 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Dashboard.SaveCmd First Lamp", "Configurations.Add Empty", "Configurations.Show Empty Wedge off",
       "KuCommands.WorkOffline 1", "Document.Save"},
      "Go online, then save it again"},
+    {{"Configurations.Add Short", "Dashboard.SaveCmd First Lamp"},
+     "Test.Answer \"Configured\" | \"Standard\""},
     {{"KuCommands.SaveDocumentAsCmd lamp.step"}, "Designs are saved as .v3d"},
     {{"Document.Save lamp.v2d"}, "Designs are saved as .v3d"},
     {{"Document.CopyToDesktop lamp.v2d"}, "Designs are saved as .v3d"},
@@ -272,6 +274,16 @@ TEST_P(ExecuteLines, are_never_taken_for_done) {
     EXPECT_THAT(outcome.errors, HasSubstr(reason));
     EXPECT_FALSE(std::filesystem::exists("typo"));
     EXPECT_FALSE(std::filesystem::exists("lamp.step"));
+}
+
+TEST(Execute, keeps_the_rows_of_a_configuration_table_without_columns) {
+    const QString create = "Document.Create VeltraAssetType";
+    const auto outcome = Tests::execute({create, "Configurations.Add Short", "Test.Answer Configured",
+                                         "Dashboard.SaveCmd First Lamp", "Configurations.List", create,
+                                         "Dashboard.SaveCmd First Arm", "Configurations.Add Long",
+                                         "Document.Save", "Configurations.List"});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_THAT(outcome.output, testing::AllOf(HasSubstr("Short (active)"), HasSubstr("Long (active)")));
 }
 
 TEST(Execute, writes_no_picture_that_would_lack_a_component) {

@@ -24,7 +24,8 @@ public:
         return installed ? installed : &own;
     }
 
-    /// How the design is to be saved. With `apiMode`, which scripts use, the user never has to be asked.
+    /// How the design is to be saved. With `apiMode`, which scripts use, the user never has to be asked, and
+    /// a table is always kept.
     virtual int saveState(Document* document, bool apiMode);
     /// Prepares the design for the chosen state, right before it is saved. A standard design loses its table.
     /// If the save fails, the caller has to call the returned function, which takes this back.

@@ -142,10 +142,8 @@ int IConfigMemberUtil::saveState(Document* document, bool apiMode) {
     if (document->isConfiguredDesign())
         return configured;
     const bool hasColumns = !table->columns().empty();
-    if (apiMode && !hasColumns)
-        return standard;
     if (!document->isCloud() || !document->isOnDisk())
-        return hasColumns ? configured : choose;
+        return apiMode || hasColumns ? configured : choose;
     return apiMode ? convert : hasColumns ? mustConvert : mayConvert;
 }
 

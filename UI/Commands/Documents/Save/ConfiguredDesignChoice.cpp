@@ -137,10 +137,11 @@ SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bo
             answer.state = State::choose;
     }
     const bool isQuestion = answer.state >= State::choose && answer.state <= State::mayConvert;
-    if (isQuestion && promptsAllowed)
+    // A script may have given the answer beforehand. If nobody can be asked, the rows of the table are kept.
+    if (isQuestion && (promptsAllowed || ScriptedAnswers::get()->automated()))
         answer = ask(document, answer.state, offerDontSave);
     else if (isQuestion)
-        answer = answer.state == State::mustConvert ? cancelled : SaveConfiguration{State::standard};
+        answer = answer.state == State::choose ? SaveConfiguration{State::configured} : cancelled;
     if (answer.action != SaveAction::save)
         return answer;
     // Scripts and recordings come here without the question.

@@ -265,7 +265,7 @@ TEST_F(UnsavedChanges, OfConfiguredDesignsAreSavedAsTheUserChooses) {
         {State::choose, false, true, L"Configured", State::configured, SaveAction::save},
         {State::choose, false, true, L"Don't Save", {}, SaveAction::dontSave},
         {State::choose, false, true, nullptr, {}, SaveAction::cancel},
-        {State::choose, false, false, nullptr, State::standard, SaveAction::save},
+        {State::choose, false, false, nullptr, State::configured, SaveAction::save},
         {State::mustConvert, false, true, L"OK", State::convert, SaveAction::save},
         {State::mustConvert, false, false, nullptr, {}, SaveAction::cancel},
         {State::mustConvert, true, true, nullptr, State::configured, SaveAction::save},
@@ -276,6 +276,8 @@ TEST_F(UnsavedChanges, OfConfiguredDesignsAreSavedAsTheUserChooses) {
         const Configurations configurations(one.state);
         if (one.answer)
             Ku::ScriptedAnswers::get()->add(one.answer);
+        // A script is asked also if the window wouldn't ask, so these cases are about the window.
+        Ku::ScriptedAnswers::get()->automated(one.prompts);
         Ku::CommandContext context(Ku::CommandContext::programCode);
         const auto answer = querySaveConfiguration(document, one.saveAs, true, one.prompts, &context);
         EXPECT_EQ(answer.state, one.result) << "case " << &one - cases;
@@ -286,6 +288,7 @@ TEST_F(UnsavedChanges, OfConfiguredDesignsAreSavedAsTheUserChooses) {
         }
         Ku::ScriptedAnswers::get()->clear();
     }
+    Ku::ScriptedAnswers::get()->automated(true);
 }
 
 /// Save As can copy the drawings of a design too. It counts those that show another version as out of date.
