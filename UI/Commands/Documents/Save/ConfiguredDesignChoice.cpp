@@ -50,16 +50,23 @@ Ks::IString whatBecomesOfHistory() {
         "stay in the history of the default configuration.");
 }
 
-SaveConfiguration refuseOffline(const Ks::Document& document) {
+/// Adds the reason to the status for scripts, which may have answered the message box beforehand.
+SaveConfiguration refuseOffline(const Ks::Document& document, Ks::Status& status) {
     MessageBox::error(localizedString("CannotConvertOffline",
                                       "<b>%1%</b> can only be saved as a <b>Configured Design</b>. Go "
                                       "online, then save it again.",
                                       Ks::Strings::sanitizeName(document.documentName())),
                       localizedString("CDConvertBlocked", "Cannot convert while offline"));
+    status.addError(localizedString("NotConvertedOffline",
+                                    "%1% can only be saved as a Configured Design. Go online, then save it "
+                                    "again.",
+                                    document.documentName()),
+                    "CANCELLED");
+    status.reported(true);
     return cancelled;
 }
 
-SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
+SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave, Ks::Status& status) {
     const Ks::IString name = Ks::Strings::sanitizeName(document->documentName());
     const Ks::IString noColumns = localizedString("SaveNoColumnsTitle", "No configured columns");
     if (state == State::choose) {
@@ -98,7 +105,7 @@ SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
         return question.ask(offerDontSave);
     }
     if (isOffline())
-        return refuseOffline(*document);
+        return refuseOffline(*document, status);
     Question question(
         localizedString("ConvertToCDTitle", "Convert to configured design"),
         localizedString(
@@ -121,7 +128,7 @@ bool isConfigurationPending(Ks::Document* document) {
 }
 
 SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bool offerDontSave,
-                                         bool promptsAllowed, CommandContext* context) {
+                                         bool promptsAllowed, CommandContext* context, Ks::Status& status) {
     const auto* const name = argumentName("ConfigSaveState");
     const bool apiMode = context && context->runAPIMode();
     int given = 0;
@@ -139,14 +146,14 @@ SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bo
     const bool isQuestion = answer.state >= State::choose && answer.state <= State::mayConvert;
     // A script may have given the answer beforehand. If nobody can be asked, the rows of the table are kept.
     if (isQuestion && (promptsAllowed || ScriptedAnswers::get()->automated()))
-        answer = ask(document, answer.state, offerDontSave);
+        answer = ask(document, answer.state, offerDontSave, status);
     else if (isQuestion)
         answer = answer.state == State::choose ? SaveConfiguration{State::configured} : cancelled;
     if (answer.action != SaveAction::save)
         return answer;
     // Scripts and recordings come here without the question.
     if (answer.state == State::convert && isOffline())
-        return refuseOffline(*document);
+        return refuseOffline(*document, status);
     if (context && (answer.state != initial || (apiMode && !isGiven)))
         context->addArgument(name, int(answer.state));
     return answer;

@@ -476,10 +476,11 @@ OpCode saveClosingDirtyDocument(Ks::Document* document) {
     if (!checkIfProperLocationSetForCIP(document, document->projectId()))
         return OpCode::keepOpen;
     CommandContext context(CommandContext::programCode);
-    const SaveConfiguration configuration = querySaveConfiguration(document, false, true, true, &context);
+    Ks::Status status;
+    const SaveConfiguration configuration =
+        querySaveConfiguration(document, false, true, true, &context, status);
     if (configuration.action != SaveAction::save)
         return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
-    Ks::Status status;
     const OpCode result =
         DocumentUtils::saveDocument(document, status, {.closing = true, .context = &context});
     if (status.isError())

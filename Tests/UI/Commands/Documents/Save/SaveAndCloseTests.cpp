@@ -279,11 +279,13 @@ TEST_F(UnsavedChanges, OfConfiguredDesignsAreSavedAsTheUserChooses) {
         // A script is asked also if the window wouldn't ask, so these cases are about the window.
         Ku::ScriptedAnswers::get()->automated(one.prompts);
         Ku::CommandContext context(Ku::CommandContext::programCode);
-        const auto answer = querySaveConfiguration(document, one.saveAs, true, one.prompts, &context);
+        Ks::Status status;
+        const auto answer = querySaveConfiguration(document, one.saveAs, true, one.prompts, &context, status);
         EXPECT_EQ(answer.state, one.result) << "case " << &one - cases;
         EXPECT_EQ(answer.action, one.action) << "case " << &one - cases;
         if (answer.action == SaveAction::save) {
-            const auto again = querySaveConfiguration(document, one.saveAs, true, one.prompts, &context);
+            const auto again =
+                querySaveConfiguration(document, one.saveAs, true, one.prompts, &context, status);
             EXPECT_EQ(again.state, one.result) << "the same run does not ask twice, case " << &one - cases;
         }
         Ku::ScriptedAnswers::get()->clear();
