@@ -320,6 +320,32 @@ TEST(TranscriptJourney, a_replay_inside_another_one_acts_on_its_own_components) 
     EXPECT_EQ(replayed.status, 0) << replayed.errors;
 }
 
+TEST(TranscriptJourney, a_replay_tells_the_new_components_of_two_versions_apart) {
+    const QString script = textOf(Tests::newFolder() / "versions.txt"),
+                  insert = "Commands.Start VeltraImportCommand path \"item::CBNP:1:L=My First Project/Bolt\"",
+                  open = "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:%1\"";
+    const QStringList rack{"Document.Create VeltraAssetType",
+                           "Dashboard.SaveCmd First Bolt",
+                           "Document.Create VeltraAssetType",
+                           "Dashboard.SaveCmd First Rack",
+                           insert,
+                           "Dashboard.SaveCmd Second"};
+    const auto recording = Tests::execute(
+        rack + QStringList{"Document.CloseAll", "Test.Answer " + script,
+                           "Commands.Start StartTranscriptingCommand", open.arg("V=My First Project/Rack?1"),
+                           insert, open.arg("L=My First Project/Rack"), insert, "Dashboard.SaveCmd Third",
+                           "Commands.Start CloseDocumentCommand", open.arg("L=My First Project/Rack"),
+                           "Selections.Set 7", "Commands.Start DeleteCommand"});
+    ASSERT_EQ(recording.status, 0) << recording.errors;
+    // Here the newest version already has a component with the number 7.
+    const auto replayed = Tests::execute(
+        rack + QStringList{insert, "Dashboard.SaveCmd Third", "Document.CloseAll",
+                           "Transcripting.Replay " + script, "Selections.Set 7", "-Selections.Set 8"});
+    EXPECT_EQ(replayed.status, 0) << replayed.errors;
+    EXPECT_THAT(replayed.output, HasSubstr("no object \"8\""))
+        << *Ks::FileUtil::readTextFile(script.toStdString());
+}
+
 TEST(TranscriptJourney, a_test_signs_out_and_in_and_mocks_an_account) {
     const auto script = Tests::newFolder() / "data.txt";
     Ks::FileUtil::writeFile(script,

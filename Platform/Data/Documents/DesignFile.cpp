@@ -18,6 +18,7 @@
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/MeshFile.h"
 #include "Platform/Data/Documents/MeshPreparer.h"
+#include "Platform/Data/Documents/RecordedObjects.h"
 #include "Platform/Data/Service/ContentStore.h"
 
 #include <QtCore/QCryptographicHash>
@@ -465,6 +466,8 @@ bool DesignFile::write(Document& document, const IString& path, Status& status,
                     std::ranges::for_each(drawings, [](auto& draw) { draw(); });
                 });
             });
+        if (saved)
+            RecordedObjects::noteWritten(document, path);
         if (!saved || document.changeCount() == changes)
             return saved;
         if (replaced)
@@ -710,6 +713,7 @@ StrongRef<Document> DesignFile::read(const IString& path, Status& status) {
             document->customFlags_[key] = value.is_string() ? value.get<HString>() : value.dump();
         document->path_ = document->savedPath_ = path;
         document->base(content);
+        RecordedObjects::noteRead(*document, content);
         document->onDisk_ = true;
         document->clearChange();
         // Only this computer has the repaired file, until the user saves a new version.

@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Asset.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/Links.h"
@@ -20,19 +21,23 @@ namespace {
 
 const QString madeMark = "made";
 
-/// By the lineage of a design and the number of a recording or replay: the last id in the design before it
-/// got its first object there. Kept after the design is closed, since the recording may open it again.
-std::map<IString, std::map<int, EntityId>>& lastIds() {
-    static auto* ids = new std::map<IString, std::map<int, EntityId>>;
-    return *ids;
-}
-std::mutex mutex;
+/// By the number of a recording or replay: the last id in a design before it got its first object there.
+using LastIds = std::map<int, EntityId>;
+
+/// The versions of a design, and its copies that are open at the same time, give the same ids to different
+/// objects. So each open document has its own last ids, by its `sessionWideID`. Its file keeps them, by its
+/// content, since the recording may close the design and open it again.
+struct {
+    std::mutex mutex;
+    std::map<std::uint32_t, LastIds> open;
+    std::map<HString, LastIds> saved;
+} lastIds;
 
 /// The last id in the design before the present recording or replay has made objects there, or 0 if it has
-/// made none. A replay during a recording has a later number, but belongs to the recording.
+/// made none. What was made inside it by another replay or a script counts, too.
 EntityId lastBefore(const Asset& asset) {
-    const std::lock_guard lock(mutex);
-    const auto& runs = lastIds()[asset.document()->lineageId()];
+    const std::lock_guard lock(lastIds.mutex);
+    const LastIds& runs = lastIds.open[asset.document()->sessionWideID()];
     auto run = runs.lower_bound(TranscriptMgr::get()->runNumber());
     EntityId last = run == runs.end() ? 0 : run->second;
     for (; run != runs.end(); ++run)
@@ -61,16 +66,22 @@ QString nameOf(Entity& object) {
 
 void noteNew(const Document& design, EntityId last) {
     const int run = TranscriptMgr::get()->runNumber();
-    const std::lock_guard lock(mutex);
-    EntityId& first = lastIds()[design.lineageId()].try_emplace(run, last).first->second;
-    // Smaller if the design was closed without its changes and opened again.
+    const std::lock_guard lock(lastIds.mutex);
+    EntityId& first = lastIds.open[design.sessionWideID()].try_emplace(run, last).first->second;
+    // Smaller if the design was opened again after its newest objects were deleted.
     first = std::min(first, last);
 }
 
-void followSave(const Document& design, const IString& lineage) {
-    const std::lock_guard lock(mutex);
-    const auto before = lastIds()[design.lineageId()];
-    lastIds()[lineage].insert(before.begin(), before.end());
+void noteWritten(const Document& design, const IString& path) {
+    const std::lock_guard lock(lastIds.mutex);
+    if (const auto ids = lastIds.open.find(design.sessionWideID()); ids != lastIds.open.end())
+        lastIds.saved[DesignFile::contentOf(path)] = ids->second;
+}
+
+void noteRead(const Document& design, const HString& content) {
+    const std::lock_guard lock(lastIds.mutex);
+    if (const auto ids = lastIds.saved.find(content); ids != lastIds.saved.end())
+        lastIds.open[design.sessionWideID()] = ids->second;
 }
 
 IString toText(const ObjectPath& path) {

@@ -21,8 +21,10 @@ ObjectPath find(Asset* asset, const IString& text, Status& status);
 /// Has to be called before the design gets its first object in a recording or replay. `last` is the last id
 /// that it has given.
 void noteNew(const Document& design, EntityId last);
-/// Has to be called before the design gets another lineage, as its first save and Save As give it.
-void followSave(const Document& design, const IString& lineage);
+/// Have to be called after the design was written into a file, and after it was read from one with this
+/// content, see `DesignFile::contentOf`. Can be called on any thread.
+void noteWritten(const Document& design, const IString& path);
+void noteRead(const Document& design, const HString& content);
 
 }  // namespace RecordedObjects
 }  // namespace Ks

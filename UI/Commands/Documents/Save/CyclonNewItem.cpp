@@ -18,7 +18,6 @@
 #include "Platform/Data/Documents/DocumentType.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/ProductData.h"
-#include "Platform/Data/Documents/RecordedObjects.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
@@ -365,7 +364,6 @@ static void becomeCopy(Ks::Document* document, const Ks::IString& localPath, con
 /// Gives the design the lineage and the place of the new item. The lineage that the design had before stays
 /// with its former item.
 static void takePlaceOf(Ks::Document* document, const Ks::CloudService::CloudFile& item) {
-    Ks::RecordedObjects::followSave(*document, Ks::ToIString(item.lineageUrn));
     document->lineageId(Ks::ToIString(item.lineageUrn));
     document->lineageUrl(L"");
     document->url(Ks::ToIString(item.versionUrn));
