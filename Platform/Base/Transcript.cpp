@@ -78,9 +78,26 @@ int TranscriptMgr::runNumber() const {
     return continuedRun.value_or(runNumber_);
 }
 
-void TranscriptMgr::beginScript() {
-    if (!recording() && !replaying())
-        runNumber_ = nextRun();
+Status TranscriptMgr::runApart(const fs::path& script, const std::function<void()>& run) {
+    std::error_code ignored;
+    const fs::path file = fs::absolute(script, ignored);
+    static std::vector<fs::path> running;
+    Status endless;
+    if (std::ranges::find(running, file) != running.end()) {
+        endless.addError(ToIString(script.string()) + L" is running already.");
+        return endless;
+    }
+    running.push_back(file);
+    const int outer = runNumber_, own = nextRun();
+    runNumber_ = own;
+    const auto ended = qScopeGuard([&] {
+        running.pop_back();
+        // A recording that the script has started goes on.
+        if (runNumber_ == own)
+            runNumber_ = outer;
+    });
+    run();
+    return {};
 }
 
 void TranscriptMgr::continueRun(int number) {
@@ -157,29 +174,9 @@ TextCommandResult TranscriptMgr::runStep(const IString& line) {
 }
 
 Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptType type) {
-    std::error_code ignored;
-    const fs::path script = fs::absolute(file, ignored);
-    // The scripts that are running. A text script that runs itself would never end, since it has no
-    // conditions.
-    static std::vector<fs::path> scripts;
-    if (std::ranges::find(scripts, script) != scripts.end()) {
-        Status endless;
-        endless.addError(ToIString(file.string()) + L" is running already.");
-        status += endless;
-        return endless;
-    }
-    scripts.push_back(script);
-    const int outerRun = runNumber_;
-    const bool returns = recording() || replaying();
-    const auto ended = qScopeGuard([&] {
-        scripts.pop_back();
-        if (returns)
-            runNumber_ = outerRun;
-    });
     // Before the new number, since what the user is doing still belongs to his recording.
     if (!replaying())
         tellReplayObservers(true);
-    runNumber_ = nextRun();
     struct Running {
         explicit Running(std::atomic<int>& count) : count(count) { ++count; }
         ~Running() {
@@ -188,19 +185,22 @@ Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptTy
         }
         std::atomic<int>& count;
     } running(replaying_);
-    // A script may run other scripts. The files and baselines of each are searched beside it.
-    auto* const tests = Test::TestMgr::get();
-    const fs::path outer = tests->getCurrentRuuningCase();
-    tests->currentRunningCase(script);
     Status result;
-    if (type == ePython || isPython(file))
-        PythonManager::get()->runScriptFile(file, result);
-    else
-        result = replayText(file);
-    // What failed after the last line of a Python script must not count for a later one.
-    if (const IString late = TextCommandMgr::get()->takeFailure(); !late.empty() && result.isOk())
-        result.addError(late);
-    tests->currentRunningCase(outer);
+    result += runApart(file, [&] {
+        // A script may run other scripts. The files and baselines of each are searched beside it.
+        auto* const tests = Test::TestMgr::get();
+        const fs::path outer = tests->getCurrentRuuningCase();
+        std::error_code ignored;
+        tests->currentRunningCase(fs::absolute(file, ignored));
+        if (type == ePython || isPython(file))
+            PythonManager::get()->runScriptFile(file, result);
+        else
+            result = replayText(file);
+        // What failed after the last line of a Python script must not count for a later one.
+        if (const IString late = TextCommandMgr::get()->takeFailure(); !late.empty() && result.isOk())
+            result.addError(late);
+        tests->currentRunningCase(outer);
+    });
     status += result;
     return result;
 }

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdio>
 #include <filesystem>
+#include <functional>
 #include <mutex>
 
 namespace Ks {
@@ -35,13 +36,14 @@ public:
     static TextCommandResult runLine(const IString& line);
     /// The number of script lines that were run since the program was started, including the running one.
     int step() const { return step_; }
-    /// The number of the present recording or replay. A replay has its own even during a recording or another
-    /// replay. Before the first of them, the number is 0. Code that knows designs and files of a single
-    /// recording or replay keeps them by this number.
+    /// The number of the present recording or script. A script has its own even during a recording or another
+    /// script, since it may be a recording itself. When it has ended, what it has made belongs to the outer
+    /// one, too. So code that keeps designs and files of a recording or script by this number also finds them
+    /// under later ones. Before the first recording, the number is 0.
     int runNumber() const;
-    /// Has to be called before a script that the user runs without a replay. It gets a number like a replay,
-    /// since it may be a recording, but what it does during another recording belongs to that one.
-    void beginScript();
+    /// Calls `run`, which runs this script, under a new number. Returns an error if the script is running
+    /// already: it would never end if it runs itself.
+    Status runApart(const std::filesystem::path& script, const std::function<void()>& run);
     /// The calling thread goes on with what was begun in the recording or replay of this number.
     static void continueRun(int number);
     bool replaying() const { return replaying_ > 0; }

@@ -297,27 +297,31 @@ TEST(TranscriptJourney, a_replay_never_acts_on_another_component_than_the_record
     }
 }
 
-TEST(TranscriptJourney, a_replay_inside_another_one_acts_on_its_own_components) {
-    const auto folder = Tests::newFolder();
-    const QString inner = textOf(folder / "inner.txt"), outer = textOf(folder / "outer.txt"),
-                  start = "Commands.Start StartTranscriptingCommand",
+TEST(TranscriptJourney, a_script_inside_a_recording_or_replay_acts_on_its_own_components) {
+    const QString start = "Commands.Start StartTranscriptingCommand",
                   insert = "Commands.Start VeltraImportCommand path \"item::CBNP:1:L=My First Project/Bolt\"";
     const QStringList rack{"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bolt",
                            "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Rack",
                            "Document.CloseAll"};
     const QString open =
         R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L=My First Project/Rack")";
-    for (const QStringList& steps :
-         {QStringList{"Test.Answer " + inner, start, open, insert, "Selections.Set 6",
-                      "Commands.Start DeleteCommand"},
-          QStringList{"Test.Answer " + outer, start, open, insert, "Transcripting.Replay " + inner}}) {
-        const auto recording = Tests::execute(rack + steps);
-        ASSERT_EQ(recording.status, 0) << recording.errors;
+    for (const auto& [innerName, run, outerName] :
+         {std::tuple("inner.txt", "Commands.Start ReplayTranscriptCommand", "outer.txt"),
+          {"inner.py", "Commands.Start RunScriptCommand", "outer.txt"}}) {
+        const auto folder = Tests::newFolder();
+        const QString inner = textOf(folder / innerName), outer = textOf(folder / outerName);
+        // The component of the outer script has the number 6, and that of the inner one 7.
+        const QString look = "Selections.Set 6";
+        for (const QStringList& steps :
+             {QStringList{"Test.Answer " + inner, start, open, insert, look, "Commands.Start DeleteCommand"},
+              QStringList{"Test.Answer " + outer, start, open, insert, "Test.Answer " + inner, run, look},
+              QStringList{"Transcripting.Replay " + outer, look, "-Selections.Set 7"}}) {
+            const auto outcome = Tests::execute(rack + steps);
+            EXPECT_EQ(outcome.status, 0) << outcome.errors << *Ks::FileUtil::readTextFile(folder / innerName);
+            if (steps.back().endsWith('7'))
+                EXPECT_THAT(outcome.output, HasSubstr("no object \"7\""));
+        }
     }
-    // The component of the outer recording has the number 6, and that of the inner one 7.
-    const auto replayed =
-        Tests::execute(rack + QStringList{"Transcripting.Replay " + outer, "Selections.Set 6"});
-    EXPECT_EQ(replayed.status, 0) << replayed.errors;
 }
 
 TEST(TranscriptJourney, a_replay_tells_the_new_components_of_two_versions_apart) {

@@ -69,8 +69,8 @@ auto named(const Things& things, const HString& name) {
     return found == things.end() ? nullptr : *found;
 }
 
-/// The files that the user has made in each recording or replay, in their order. A file that is uploaded
-/// belongs to the one in which it was queued, since it may arrive much later.
+/// The files that the user has made, in their order, with the number of the recording or script in which he
+/// has. A file that is uploaded belongs to the one in which it was queued, since it may arrive much later.
 class MadeFiles : private LocalServiceEventSite, private CloudFileStoreEventSite {
 public:
     MadeFiles() {
@@ -78,10 +78,14 @@ public:
         LocalServiceEventSource::get()->subscribe(this);
         CloudFileStoreEventSource::get()->subscribe(this);
     }
-    /// Those of the present recording or replay.
+    /// Those of the present recording or script, and of the scripts that were run inside it.
     std::vector<HString> ids() {
         const std::lock_guard lock(mutex_);
-        return ids_[TranscriptMgr::get()->runNumber()];
+        std::vector<HString> ids;
+        for (const auto& [run, id] : made_)
+            if (run >= TranscriptMgr::get()->runNumber())
+                ids.push_back(id);
+        return ids;
     }
 
 private:
@@ -98,12 +102,12 @@ private:
     void add(const HString& id) {
         const std::lock_guard lock(mutex_);
         if (known_.insert(id).second)
-            ids_[TranscriptMgr::get()->runNumber()].push_back(id);
+            made_.emplace_back(TranscriptMgr::get()->runNumber(), id);
     }
 
     std::mutex mutex_;
     std::set<HString> known_;
-    std::map<int, std::vector<HString>> ids_;
+    std::vector<std::pair<int, HString>> made_;
 };
 auto& history = *new MadeFiles;
 

@@ -20,14 +20,24 @@ struct Cache {
     int defaultDocuments = 0;
 };
 
-/// That of the present recording or replay.
-Cache& cache() {
+/// By the numbers of the recordings and scripts.
+std::map<int, Cache>& caches() {
     static auto& caches = *new std::map<int, Cache>;
-    return caches[Ks::TranscriptMgr::get()->runNumber()];
+    return caches;
 }
 
-std::map<Uuid, Uuid>& mappings() {
-    return cache().mappings;
+/// That of the present recording or script.
+Cache& cache() {
+    return caches()[Ks::TranscriptMgr::get()->runNumber()];
+}
+
+/// Those of the present recording or script, and after them those of the scripts that were run inside it.
+std::vector<std::pair<Uuid, Uuid>> mappings() {
+    std::vector<std::pair<Uuid, Uuid>> all;
+    const int present = Ks::TranscriptMgr::get()->runNumber();
+    for (auto run = caches().lower_bound(present); run != caches().end(); ++run)
+        all.insert(all.end(), run->second.mappings.begin(), run->second.mappings.end());
+    return all;
 }
 
 }  // namespace
@@ -50,17 +60,21 @@ Uuid SessionTranscriptingHelper::fromText(const Ks::IString& text) {
 
 void SessionTranscriptingHelper::addUuidMapping(const Uuid& recorded, const Uuid& current) {
     if (!recorded.is_nil())
-        mappings()[recorded] = current;
+        cache().mappings[recorded] = current;
 }
 
 Uuid SessionTranscriptingHelper::findNewUuid(const Uuid& recorded) {
-    const auto found = mappings().find(recorded);
-    return found == mappings().end() ? Uuid{} : found->second;
+    for (const auto& [before, now] : mappings()) {
+        if (before == recorded)
+            return now;
+    }
+    return {};
 }
 
 Uuid SessionTranscriptingHelper::findOldUuid(const Uuid& current) {
     for (const auto& [recorded, now] : mappings()) {
-        if (now == current)
+        // A script may have given another design the same identifier as the recording.
+        if (now == current && findNewUuid(recorded) == current)
             return recorded;
     }
     return {};

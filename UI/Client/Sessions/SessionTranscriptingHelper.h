@@ -6,8 +6,8 @@
 namespace Ku {
 
 /// A recording names the designs that it has made by their identifiers. In a replay, they get others, so this
-/// class maps the recorded identifiers to the present ones. It is reset for each recording and replay. The
-/// nil identifier stands for an unknown one.
+/// class maps the recorded identifiers to the present ones. Each recording and each script has its own map.
+/// The nil identifier stands for an unknown one.
 class SessionTranscriptingHelper {
 public:
     using Uuid = boost::uuids::uuid;

@@ -67,11 +67,13 @@ void runScript(const Ks::IString& path) {
         // Collects the output until a line is complete, since a script may print only a part of one.
         Ks::IString line;
         const auto write = [&line] { writeOutput(std::exchange(line, {})); };
-        Ks::TranscriptMgr::get()->beginScript();
-        Ks::PythonManager::get()->runScriptFile(Ks::toPath(path), status, [&](const Ks::IString& printed) {
+        const auto hear = [&](const Ks::IString& printed) {
             line += printed;
             if (line.ends_with(L'\n'))
                 write();
+        };
+        status += Ks::TranscriptMgr::get()->runApart(Ks::toPath(path), [&] {
+            Ks::PythonManager::get()->runScriptFile(Ks::toPath(path), status, hear);
         });
         if (!line.empty())
             write();

@@ -1195,6 +1195,31 @@ TEST_F(Upload, ARecordedLineAboutAFileDoesNotFindTheUploadOfItsName) {
     }
 }
 
+TEST_F(Upload, ARecordedLineFindsTheFileThatAScriptBeforeItHasUploaded) {
+    std::vector<HString> found;
+    const TextCommandFunction find("UploadTest", "Find", "Finds a file", "%s", [&](const auto& parameters) {
+        CloudBrowser::Transcript::Object file;
+        const Status status = file.toObject(ToHString(parameters[0]), file.id, file.type);
+        found.push_back(file.id);
+        return TextCommandResult(status.isError(), status.toString());
+    });
+    upload({file("Part.txt")});
+    const auto inner = local / "inner.txt", outer = local / "outer.txt";
+    FileUtil::writeFile(inner, "Commands.Start UploadCommand folder string::" + inbox.id +
+                                   " path string::" + file("Part.txt").string());
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(outer).isOk());
+    const IString line = L"Transcripting.Replay " + Strings::quote(ToIString(inner.string()));
+    run(ToHString(line));
+    const HString recorded = item("Part (2)", inbox.id).id;
+    TranscriptMgr::get()->write(line);
+    TranscriptMgr::get()->write(
+        L"UploadTest.Find " + Strings::quote(CloudBrowser::Transcript::Object::toPath(ToIString(recorded))));
+    TranscriptMgr::get()->endRecording();
+    Status status;
+    TranscriptMgr::get()->replay(outer, status);
+    EXPECT_THAT(found, ElementsAre(item("Part (3)", inbox.id).id)) << ToHString(status.toString());
+}
+
 TEST_F(Upload, AFileOfAnotherProgramIsSavedAndThenSavedAgain) {
     CloudBrowser::Browser::get()->setCurrentFolderPath({home, inbox.id});
     const HString line = "KuCommands.CyclonSaveNonVeltraFileCmd " + (local / "Plan.pdf").string();
