@@ -197,13 +197,16 @@ def _thread_failed(failure):
 
 threading.excepthook = _thread_failed
 
+# The folders of the running scripts, of which one may have started the next.
+_folders = []
+
 def _begin(script):
-    """Scripts can import the files beside them. Answers their folder, for _end."""
-    _former.update(_threads())
-    folder = os.path.dirname(os.path.abspath(script)) if os.path.isfile(script) else ''
-    if folder:
-        sys.path.insert(0, folder)
-    return folder
+    """Scripts can import the files beside them."""
+    if not _folders:
+        _former.update(_threads())
+    _folders.append(os.path.dirname(os.path.abspath(script)) if os.path.isfile(script) else None)
+    if _folders[-1]:
+        sys.path.insert(0, _folders[-1])
 
 def _write_open_files():
     """Scripts often don't close their files. Python writes the rest of them only when it ends itself."""
@@ -216,20 +219,37 @@ def _write_open_files():
             except OSError:
                 file.close()  # raises the error again, but not after the next script
 
-def _end(folder):
-    """Forgets these files, since the next script may have others of the same names, or newer ones."""
-    signal.set_wakeup_fd(-1)  # another file may soon have its number
-    if folder in sys.path:
-        sys.path.remove(folder)
+def _forget_files():
+    """The next script may have other files of the same names, or newer ones. Answers their modules."""
     def belongs(module):
         file = getattr(module, '__file__', None)
-        return (folder and isinstance(file, str) and file.endswith('.py')
-                and os.path.dirname(file) == folder)
-    for name, module in list(sys.modules.items()):
-        if name == '__main__' or belongs(module):
-            del sys.modules[name]
+        return isinstance(file, str) and file.endswith('.py') and os.path.dirname(file) in _folders
+    return {name: sys.modules.pop(name) for name, module in list(sys.modules.items())
+            if name == '__main__' or belongs(module)}
+
+def _end(outer=0):
+    """Called after a script, with the number of those that still run. The user may have cancelled _begin."""
+    _forget_files()
+    for folder in _folders[outer:]:
+        if folder in sys.path:
+            sys.path.remove(folder)
+    del _folders[outer:]
+    if not _folders:
+        signal.set_wakeup_fd(-1)  # another file may soon have its number
     _write_open_files()
     gc.collect()  # completes archives and the like, which end with their object
+
+def _run_inside(code, script):
+    """Runs a script that the running one has started. Its threads belong to that one."""
+    outer, modules = len(_folders), _forget_files()
+    try:
+        _begin(script)
+        sys.modules['__main__'] = types.ModuleType('__main__')
+        sys.modules['__main__'].__file__ = script
+        exec(compile(code, script, 'exec'), vars(sys.modules['__main__']))
+    finally:
+        _end(outer)
+        sys.modules.update(modules)
 
 def _leave(raised):
     """Ends a process that a script has forked. Its files and its status become as Python itself would make
@@ -440,8 +460,13 @@ struct ThreadCalls {
     }
 };
 
+/// Whether the running script waits for a text command that it has called. Only used on the user-interface
+/// thread.
+bool isCalling = false;
+
 TextCommandResult runNow(const IString& line) {
     const Turn programs(false);
+    const QScopedValueRollback calling(isCalling, true);
     const UnrecordedSteps unrecorded;  // a replay runs the script, whose threads and functions repeat them
     auto* const commands = TextCommandMgr::get();
     TextCommandResult result =
@@ -520,6 +545,7 @@ struct Printed {
 PyObject* pause(PyObject*, PyObject*) {
     Py_BEGIN_ALLOW_THREADS;
     const Turn programs(false);
+    const QScopedValueRollback calling(isCalling, false);
     if (watched)
         watched->goOn();
     while (ThreadCalls::get().runNext()) {
@@ -791,6 +817,18 @@ void endForkedProcess() {
     ::_exit(1);
 }
 
+/// Called when a script has ended, with its result, which is null after an exception.
+Status outcomeOf(const Owned& result) {
+    endForkedProcess();
+    Status outcome;
+    if (!result && watched->isCancelled())
+        outcome += LongWork::cancelled();
+    else if (!result && !endedWell())
+        outcome.addError(ToIString(takeException()), "PYTHON");
+    PyErr_Clear();
+    return outcome;
+}
+
 }  // namespace
 
 PythonApiModule::PythonApiModule(HString name, HString help)
@@ -902,6 +940,15 @@ bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
     return true;
 }
 
+/// Runs a script that the running one has started. What it prints is heard by that one's listener.
+static Status interpretInside(std::string_view code, const HString& name) {
+    const Lock lock;
+    const Turn scripts(true);
+    const Owned text(PyBytes_FromStringAndSize(code.data(), Py_ssize_t(code.size())));
+    return outcomeOf(Owned(PyObject_CallFunction(PyDict_GetItemString(preludeNamespace(), "_run_inside"),
+                                                 "Os", text.get(), name.c_str())));
+}
+
 PythonManager* PythonManager::get() {
     static auto* instance = new PythonManager;
     return instance;
@@ -915,15 +962,18 @@ void PythonManager::clearKorvanePythonException() {
 }
 
 void PythonManager::runScriptFile(const std::filesystem::path& file, Status& status, const Output& output) {
-    if (const auto code = FileUtil::readTextFile(file); code || watched)
-        return runScript(code.value_or(""), status, file.string(), output);
-    announce(StatusCode::makeError(ToIString(file.string()) + L" can't be read.", "FILE"), status);
+    if (const auto code = FileUtil::readTextFile(file))
+        return runScript(*code, status, file.string(), output);
+    const Status missing = StatusCode::makeError(ToIString(file.string()) + L" can't be read.", "FILE");
+    if (watched)
+        status += missing;
+    else
+        announce(missing, status);
 }
 
 void PythonManager::runScript(std::string_view code, Status& status, const HString& name,
                               const Output& output) {
-    // Not announced, since the running script may have asked for it, and can handle the error.
-    if (watched)
+    if (watched && !isCalling)
         return void(status.addError(L"Another script is still running."));
     const auto hear = [this, &output](const IString& news) {
         tell(news);
@@ -932,6 +982,11 @@ void PythonManager::runScript(std::string_view code, Status& status, const HStri
     };
     if (prepare_)
         prepare_();
+    // Not announced, since the running script can handle the error.
+    if (watched) {
+        status += interpretInside(code, name);
+        return;
+    }
     Status outcome;
     interpret(code, outcome, name, hear);
     announce(outcome, status);
@@ -1011,7 +1066,7 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
     };
     Status raised;
     threadFailures = &raised;
-    const Owned folder = call("_begin", Owned(PyUnicode_FromString(name.c_str())));
+    call("_begin", Owned(PyUnicode_FromString(name.c_str())));
     const auto ended = qScopeGuard([&] {
         threadFailures = nullptr;
         status += raised;
@@ -1022,7 +1077,7 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
             call("_stop_threads");
         undisturbedUntil = std::chrono::steady_clock::now() + std::chrono::seconds(2);
         module.reset();
-        call("_end", folder);
+        call("_end");
     });
     // Python would take a null character, as in a damaged file, for the end of the script.
     const bool isWhole = code.find('\0') == std::string_view::npos;
@@ -1030,13 +1085,7 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
         PyErr_Format(PyExc_SyntaxError, "%s is damaged: it contains null characters.", name.c_str());
     const Owned compiled(isWhole ? Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input)
                                  : nullptr);
-    const Owned result(compiled ? PyEval_EvalCode(compiled.get(), globals, globals) : nullptr);
-    endForkedProcess();
-    if (!result && watched->isCancelled())
-        status += LongWork::cancelled();
-    else if (!result && !endedWell())
-        status.addError(ToIString(takeException()), "PYTHON");
-    PyErr_Clear();
+    status += outcomeOf(Owned(compiled ? PyEval_EvalCode(compiled.get(), globals, globals) : nullptr));
     // The threads of a script that works until the program closes are told to end only then.
     const bool waits = get()->waitsForThreads_ && !PythonAutorunScripts::get()->hasClosingFunctions();
     if (waits && !watched->isCancelled() && !call("_wait_for_threads") && watched->isCancelled())

@@ -61,17 +61,28 @@ TEST(Execute, counts_what_python_scripts_print_and_raise) {
     EXPECT_EQ(QString::fromStdString(failed.errors).count("ValueError: no further"), 1) << failed.errors;
     EXPECT_THAT(Tests::execute({run + "/missing.py"}).errors, HasSubstr("missing.py can't be read"));
 
-    Ks::FileUtil::writeFile(folder / "handles.py",
-                            "import kvn, threading\nfrom concurrent.futures import ThreadPoolExecutor\n"
-                            "try: kvn.KuCommands.RunScriptCmd('raises.py')\n"
-                            "except kvn.CommandError as error: print(error)\n"
-                            "pool = ThreadPoolExecutor(1)\n"
-                            "pool.submit(threading.Event().wait, 0.5)\n"
-                            "pool.submit(kvn.Document.PartNumber, 'late')");
+    Ks::FileUtil::writeFile(folder / "shared.py", "users = []");
+    Ks::FileUtil::writeFile(folder / "inner.py",
+                            "import shared\nshared.users.append('inner')\nprint(__name__, shared.users)\n"
+                            "raise ValueError('no further')");
+    Ks::FileUtil::writeFile(
+        folder / "handles.py",
+        "import kvn, os, shared, sys, threading\n"
+        "from concurrent.futures import ThreadPoolExecutor\n"
+        "for script in 'inner', 'handles', 'missing':\n"
+        "    try: kvn.KuCommands.RunScriptCmd(f'{os.path.dirname(__file__)}/{script}.py')\n"
+        "    except kvn.CommandError as error: print(error)\n"
+        "print(shared.users, sys.modules['__main__'].script, sys.modules['shared'] is shared)\n"
+        "pool = ThreadPoolExecutor(1)\n"
+        "pool.submit(threading.Event().wait, 0.5)\n"
+        "pool.submit(kvn.Document.PartNumber, 'late')");
     const auto handled =
         Tests::execute({"Document.Create VeltraAssetType", run + "/handles.py", "Document.PartNumber"});
     EXPECT_EQ(handled.status, 0) << handled.errors;
-    EXPECT_THAT(handled.output, testing::EndsWith("Another script is still running.\nlate\n"));
+    EXPECT_THAT(handled.output,
+                testing::ContainsRegex(
+                    "__main__ .'inner'.\n[^\n]*ValueError: no further\n[^\n]*handles.py is running "
+                    "already.\n[^\n]*missing.py can't be read.\n.. missing True\nlate\n$"));
 }
 
 TEST(Execute, ends_at_the_first_line_that_fails_and_saves_nothing_unasked) {

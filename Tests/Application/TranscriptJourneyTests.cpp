@@ -307,7 +307,8 @@ TEST(TranscriptJourney, a_script_inside_a_recording_or_replay_acts_on_its_own_co
         R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L=My First Project/Rack")";
     for (const auto& [innerName, run, outerName] :
          {std::tuple("inner.txt", "Commands.Start ReplayTranscriptCommand", "outer.txt"),
-          {"inner.py", "Commands.Start RunScriptCommand", "outer.txt"}}) {
+          {"inner.py", "Commands.Start RunScriptCommand", "outer.txt"},
+          {"inner.py", "Commands.Start RunScriptCommand", "outer.py"}}) {
         const auto folder = Tests::newFolder();
         const QString inner = textOf(folder / innerName), outer = textOf(folder / outerName);
         // The component of the outer script has the number 6, and that of the inner one 7.

@@ -347,6 +347,14 @@ TEST(Python, TheUserCanEndAScriptWhateverItDoes) {
     EXPECT_THAT(Ks::ToHString(status.toString()), testing::Not(testing::HasSubstr("KeyboardInterrupt")));
 }
 
+TEST(Python, OnlyTheRunningScriptItselfCanStartAnother) {
+    Ks::Status status, refused;
+    QTimer::singleShot(0, [&] { script("pass", refused); });
+    script("import time\ntime.sleep(0.3)", status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_THAT(Ks::ToHString(refused.toString()), testing::HasSubstr("Another script is still running"));
+}
+
 TEST(Python, ACancelledScriptTakesItsThreadsWithItButNoOthers) {
     const std::string work = R"(
 import kvn, threading
