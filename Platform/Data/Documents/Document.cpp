@@ -442,24 +442,39 @@ static bool keepsItsComponents(Document* document, Status& status) {
 }
 
 /// Refuses to store designs in projects when they have got components that are in no project, but only files
-/// of this computer, since nobody else could open these. A design that was stored with such components can
-/// still be saved.
-static bool hasComponentsInProjects(const std::vector<Document*>& saved, Status& status) {
+/// of this computer, since nobody else could open these. This also holds while the files are away. A design
+/// that was stored with such components can still be saved. `former` is the file that the last of the designs
+/// had before; with Save As, it is another one.
+static bool hasComponentsInProjects(const std::vector<Document*>& saved, const IString& former,
+                                    Status& status) {
     std::set<IString> outside;
     for (const Document* holder : saved) {
         if (!holder->isCloud())
             continue;
+        const LinkMgr& links = *holder->linkMgr();
         std::map<IString, IString> names;  // by the names of the links
-        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
+        for (const auto& [name, link] : links.allLinkInfos()) {
             const Document* const shown = link->toDocument();
-            if (shown && !link->keepsGeometry() && Utility::isPlainFile(*shown) &&
+            if (link->keepsGeometry())
+                continue;
+            if (shown && Utility::isPlainFile(*shown) &&
                 !LocalService::get()->item(ToHString(link->lineageUrn())))
-                names.emplace(link->name(), shown->displayName());
+                names.emplace(name, shown->displayName());
+            if (!shown && link->lineageUrn().empty() && !link->toPath().empty())
+                names.emplace(name, DesignStates::get()->shownName(*link) +
+                                        text("ComponentFileNotFound", " (its file was not found)"));
         }
         if (names.empty())
             continue;
         for (const auto& stored : LinkMgr::readLinksFromDisk(holder->path()))
             names.erase(stored->name());
+        // Nobody can bring along what the stored design lacks already.
+        if (holder == saved.back() && FileUtil::isBelow(toPath(former), PathInfo::cloudCacheDirectory())) {
+            for (const auto& stored : LinkMgr::readLinksFromDisk(former)) {
+                if (const auto link = links.linkInfo(stored->name()); link && !link->toDocument())
+                    names.erase(stored->name());
+            }
+        }
         for (const auto& [link, name] : names)
             outside.insert(name);
     }
@@ -555,7 +570,7 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
                         DesignStates::get()->shownName(*this));
         return false;
     }
-    if (!keepsItsComponents(this, status) || !hasComponentsInProjects(savable, status) ||
+    if (!keepsItsComponents(this, status) || !hasComponentsInProjects(savable, savedPath_, status) ||
         !mayReplaceFiles(savable, isNewFile, status))
         return false;
     for (const Document* document : savable)

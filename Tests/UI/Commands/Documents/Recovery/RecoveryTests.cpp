@@ -1806,6 +1806,8 @@ TEST_F(Recovery, KeepsAPartApartFromACopyOfItsFile) {
     for (int times = 0; times < 2; ++times) {
         run("AutoSave.Recovery");
         EXPECT_EQ(parts(), (Parts{{L"", L"P-2"}, {L"missing", L""}}));
+        EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Saved Rig").message), HasSubstr("Longer (its file"))
+            << "the project would get the assembly without it";
         shown()->markChange();
         componentOf(shown())->markChange();
         crash(shown());
