@@ -16,6 +16,7 @@
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/StepOrder.h"
 
 namespace fs = std::filesystem;
 
@@ -222,14 +223,17 @@ void LinkMgr::updateLinkName(const std::shared_ptr<LinkInfo>& link, const IStrin
         }
     }
     document_->transactionMgr()->renameLink(ToHString(before), ToHString(name));
-    for (int i = 0; i < document_->assets(); ++i) {
-        for (const auto& [id, entity] : document_->asset(i)->entities()) {
-            for (const char* key : LinkUsers::properties) {
-                if (entity->get<HString>(key) == ToHString(before))
-                    entity->set(key, ToHString(name));
+    // The design shows the same as before.
+    StepOrder::keepState(*document_, [&] {
+        for (int i = 0; i < document_->assets(); ++i) {
+            for (const auto& [id, entity] : document_->asset(i)->entities()) {
+                for (const char* key : LinkUsers::properties) {
+                    if (entity->get<HString>(key) == ToHString(before))
+                        entity->set(key, ToHString(name));
+                }
             }
         }
-    }
+    });
 }
 
 void LinkMgr::followFirstSave(const Document& component) {

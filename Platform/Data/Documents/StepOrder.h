@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Text.h"
 
+#include <functional>
+
 namespace Ks {
 
 class Document;
@@ -26,6 +28,8 @@ inline bool isSameExceptForSaves(const State& one, State other) {
     other.saves = one.saves;
     return one == other;
 }
+/// Makes changes that leave what the document contains as it was, and so its state.
+void keepState(const Document& document, const std::function<void()>& change);
 /// Marks a design as changed because a component was saved.
 void markReferring(Document& document);
 /// Whether a changed design has no other changes, or the user has undone them. Then closing it asks nothing.

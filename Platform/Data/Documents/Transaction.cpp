@@ -144,10 +144,15 @@ public:
     void markReferring() {
         if (!document_.isDirty())
             saved_ = state();
-        document_.markDirty(false);
-        // The content is as before, and so is the state.
-        ++changesInSteps_;
-        ++changesInFormerSteps_;
+        keepState([this] { document_.markDirty(false); });
+    }
+    void keepState(const std::function<void()>& change) {
+        const auto others = [this] { return document_.changeCount() - changesInSteps_; };
+        const std::uint64_t before = others();
+        change();
+        const std::uint64_t more = others() - before;
+        changesInSteps_ += more;
+        changesInFormerSteps_ += more;
     }
     bool isOnlyReferring() const { return state() == saved_; }
     /// Whether the design is as it was saved, or with `exceptView` differs only in what is shown.
@@ -535,6 +540,10 @@ int StepOrder::last() {
 
 StepOrder::State StepOrder::stateOf(const Document& document) {
     return History::of(document.transactionMgr()).state();
+}
+
+void StepOrder::keepState(const Document& document, const std::function<void()>& change) {
+    History::of(document.transactionMgr()).keepState(change);
 }
 
 void StepOrder::markReferring(Document& document) {

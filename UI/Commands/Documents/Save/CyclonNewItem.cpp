@@ -18,6 +18,7 @@
 #include "Platform/Data/Documents/DocumentType.h"
 #include "Platform/Data/Documents/PartNumbers.h"
 #include "Platform/Data/Documents/ProductData.h"
+#include "Platform/Data/Documents/StepOrder.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
@@ -438,7 +439,7 @@ bool CyclonNewItemCmd::createPLMDocument(CommandContext& context, std::filesyste
         if (isSet(context, Args::isSaveAs()))
             becomeCopy(document, Ks::ToIString(localPath), context.argumentAsString(formerFile));
         document->clearPath();
-        document->documentName(record->name);
+        Ks::StepOrder::keepState(*document, [&] { document->documentName(record->name); });
         document->path(Ks::ToIString(localPath));
     }
     takePlaceOf(document, *record);

@@ -1121,6 +1121,10 @@ TEST_P(RecoveryOfALostVersion, LeavesItInTheListUntilAProjectHasItAgain) {
     EXPECT_TRUE(rows().empty()) << "both are open";
     if (what != "save")
         edit(shown(), "P-3");
+    if (what == "change both and save") {
+        PartNumbers::set(*componentOf(shown()), L"P-3");
+        componentOf(shown())->markDirty(true);
+    }
     if (what.starts_with("crash")) {
         crash(shown());
         EXPECT_THAT(rows(), testing::IsSupersetOf({"Holder.v3d", "Holder v2.v3d"}));
@@ -1144,11 +1148,15 @@ TEST_P(RecoveryOfALostVersion, LeavesItInTheListUntilAProjectHasItAgain) {
         return;
     run("AutoSave.RecoveryByName \"Holder v2\"");
     EXPECT_EQ(PartNumbers::of(*shown()), L"P-2");
+    save(shown(), shown()->isOnDisk() ? "" : "Former");
+    closeAll();
+    EXPECT_THAT(rows(), testing::Not(testing::Contains("Holder v2.v3d")));
 }
 
 INSTANTIATE_TEST_SUITE_P(Uses, RecoveryOfALostVersion,
                          testing::Values(UseOfLost{"save", {}},
                                          UseOfLost{"change and save", {"Holder v2.v3d"}},
+                                         UseOfLost{"change both and save", {"Holder v2.v3d", "Pin v2.v3d"}},
                                          UseOfLost{"crash and save", {"Holder v2.v3d"}},
                                          UseOfLost{"change and close", {"Holder v2.v3d", "Pin v2.v3d"}}));
 
