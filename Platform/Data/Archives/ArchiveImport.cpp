@@ -292,8 +292,8 @@ Status ArchiveImport::take(const Path& design) {
     }
     return status +=
            lacks(missing_, "DesignLacksReferences",
-                 "The file refers to designs that are in no project, and was uploaded without "
-                 "them. To bring them along, open it, use Export Archive, and upload the archive: ");
+                 "In the project it lacks designs that the file shows, even if you have uploaded them too. "
+                 "To bring them along, open the file, use Export Archive, and upload the archive: ");
 }
 
 /// All versions of one design become versions of one item. If the archive has several files of one version,

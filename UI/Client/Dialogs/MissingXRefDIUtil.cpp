@@ -199,7 +199,7 @@ void showMissingXRefDialogs(const Ks::Document* document) {
         offerToRestore(document, missing);
 }
 
-/// All designs that can't be had from their projects, whether they are shown or not.
+/// All designs that are missing or that a project can't provide, whether they are shown or not.
 static std::vector<Linked> unavailableIn(const Ks::Document& document) {
     std::vector<Linked> all = missingOf(document);
     for (Linked& other : othersIn(document, all)) {
@@ -222,9 +222,8 @@ static Ks::NotificationInfo noticeOf(const Ks::Document* document, const std::ve
         return notice;
     const auto message =
         missing.size() == 1
-            ? text("MissingReference", "%2% shows a design that can't be had from its project.")
-            : text("MissingReferences",
-                   "%1% of the designs that %2% shows can't be had from their projects.");
+            ? text("MissingReference", "%2% shows a design that isn't available.")
+            : text("MissingReferences", "%1% of the designs that %2% shows aren't available.");
     notice.type = Ks::NotificationInfo::warning;
     notice.presentation = Ks::NotificationInfo::stickyToast;
     notice.message =
