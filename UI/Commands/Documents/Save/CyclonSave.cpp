@@ -62,17 +62,21 @@ Ks::Document* savableDocument(const CommandContext* context) {
 
 /// Asks whether to continue Save As although components have unsaved changes from editing in place. These
 /// changes are saved together with the new design, as new versions of the components.
-bool goesOnWithoutContextChanges() {
+bool goesOnWithoutContextChanges(Ks::Document* document) {
+    const auto savable = Ks::Utility::getSavableDocuments(document);
+    const bool changesComponents = std::ranges::any_of(
+        savable, [document](const Ks::Document* each) { return each != document && each->isDirty(); });
     MessageBox box;
     box.title(localizedString("UnsavedEIPContextTitle", "Unsaved Edit in Place Changes"));
     box.text(localizedString("UnsavedEIPContext",
                              "Some changes made to an Edit in Place Context have not been saved.\nIf you "
                              "Save-as now, the Context changes will not be saved in this assembly, "
                              "potentially resulting in a disconnected Context in the edited component.") +
-             L"\n" +
-             localizedString("UnsavedEIPComponents",
-                             "The components that you have edited will get new versions, which their other "
-                             "assemblies show too."));
+             (changesComponents
+                  ? L"\n" + localizedString("UnsavedEIPComponents",
+                                            "Edited components that can be saved will get new versions, "
+                                            "which their other assemblies show too.")
+                  : Ks::IString()));
     box.icon(MessageBox::warningIcon);
     box.addButton(localizedString("Continue", "Continue"));
     box.addButton(MessageBox::cancel, true);
@@ -312,7 +316,7 @@ void CyclonSaveCmd::explainCancel(Ks::Status& status) const {
 }
 
 bool CyclonSaveCmd::maySaveComponents(Ks::Document* document) {
-    return !Ks::EIPMgr::hasUnsavedCtxChanges(document) || goesOnWithoutContextChanges();
+    return !Ks::EIPMgr::hasUnsavedCtxChanges(document) || goesOnWithoutContextChanges(document);
 }
 
 bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
