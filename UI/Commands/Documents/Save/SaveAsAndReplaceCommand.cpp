@@ -91,9 +91,10 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
     if (!original)
         return status.addError(localizedString("SaveAsAndReplaceWhat", "Select a linked component."));
     const auto then = Ks::EarlierVersions::shownThrough(*selectedLink(context), {}).below;
-    // Somebody who has lost access to the component can still keep his unsaved changes to it.
+    // Somebody who has lost access to the component can still keep his unsaved changes to it. For those to a
+    // component inside it, he does the same there afterwards, as the notice about them says.
     const auto cached = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(original->path()));
-    if (cached && !original->isDirty()) {
+    if (cached && !original->isDirty() && Utils::unsavableComponents(original.get()).empty()) {
         if (const Ks::DesignState state = Ks::CloudBrowser::whyClosed(*cached, true); state.isMissing())
             return status.addError(state.reason());
     }

@@ -1512,3 +1512,32 @@ TEST_F(AssemblyWithComponent, IsListedAsAConfiguredDesignBeforeItsUpload) {
     EXPECT_EQ(waiting[0].subType, "ConfiguredDesign");
     waitForUploads();
 }
+
+TEST_F(AssemblyWithComponent, KeepsItsChangesWhenItIsInsideAnotherComponentOfItsClosedProject) {
+    Document* const nut = design("Nut " + pinName);
+    Document* const shelf = design("Shelf " + pinName, {pin, nut});
+    Document* const outer = design("Outer " + pinName, {shelf});
+    EXPECT_TRUE(service.moveItem(ToHString(shelf->lineageId()), folder.id).isOk());
+    for (Document* const closed : {rack, shelf, pin, nut})
+        closed->close();
+    colleague("role none");
+    settle();
+    const auto replace = [this](Document* assembly, const HString& name) {
+        activate(assembly);
+        run("Selections.Set " + ObjectPath(componentOf(assembly)).toString());
+        return attempt("Commands.Start SaveAsAndReplaceCommand CyclonItemName string::" + name +
+                       " CyclonParentFolder string::" + home);
+    };
+    addBody(nut, L"Thread", 1);
+    EXPECT_THAT(ToHString(replace(outer, "Mine").message), HasSubstr("not a member"))
+        << "these changes can be saved where they are";
+    addBody(pin, L"Foot", 1);
+    Ku::ScriptedAnswers::get()->automated(false);  // a script mustn't leave out changes
+    EXPECT_EQ(replace(outer, "Mine").code, 0);
+    waitForUploads();
+    Document* const copy = open(ToHString(componentOf(outer)->linkInfo()->lineageId()));
+    EXPECT_EQ(replace(copy, "Foot").code, 0);
+    const Document* const changed = componentOf(copy)->linkInfo()->toDocument();
+    EXPECT_EQ(changed->documentName(), L"Foot");
+    EXPECT_EQ(root(changed)->bodies().back()->name(), L"Foot");
+}
