@@ -71,11 +71,15 @@ static void tellReplayObservers(bool begins) {
         observer(begins);
 }
 
+namespace {
 /// The number that `continueRun` has given to the thread.
-static thread_local std::optional<int> continuedRun;
+thread_local std::optional<int> continuedRun;
+thread_local int ignoring = 0;
+thread_local bool areOfUser = false;
+}  // namespace
 
 int TranscriptMgr::runNumber() const {
-    return continuedRun.value_or(runNumber_);
+    return continuedRun.value_or(scriptRun_ == 0 || areOfUser ? recordingRun_ : scriptRun_);
 }
 
 Status TranscriptMgr::runApart(const fs::path& script, const std::function<void()>& run) {
@@ -88,13 +92,9 @@ Status TranscriptMgr::runApart(const fs::path& script, const std::function<void(
         return endless;
     }
     running.push_back(file);
-    const int outer = runNumber_, own = nextRun();
-    runNumber_ = own;
-    const auto ended = qScopeGuard([&] {
+    const auto ended = qScopeGuard([&, outer = scriptRun_.exchange(nextRun())] {
         running.pop_back();
-        // A recording that the script has started goes on.
-        if (runNumber_ == own)
-            runNumber_ = outer;
+        scriptRun_ = outer;
     });
     run();
     return {};
@@ -120,7 +120,7 @@ Status TranscriptMgr::startRecording(const fs::path& file) {
     if (isPython(file))
         std::fputs("import kvn\n\n", stream_);
     recording_ = true;
-    runNumber_ = nextRun();
+    recordingRun_ = nextRun();
     return status;
 }
 
@@ -264,11 +264,6 @@ void TranscriptMgr::autoRecordScriptPreOpenFile(const IString& path) {
     if (recording())
         write(L"// " + toQString(path).simplified().toStdWString());
 }
-
-namespace {
-thread_local int ignoring = 0;
-thread_local bool areOfUser = false;
-}  // namespace
 
 StepsOfUser::StepsOfUser() : ignoring_(std::exchange(ignoring, 0)), outer_(std::exchange(areOfUser, true)) {}
 

@@ -37,9 +37,9 @@ public:
     /// The number of script lines that were run since the program was started, including the running one.
     int step() const { return step_; }
     /// The number of the present recording or script. A script has its own even during a recording or another
-    /// script, since it may be a recording itself. When it has ended, what it has made belongs to the outer
-    /// one, too. So code that keeps designs and files of a recording or script by this number also finds them
-    /// under later ones. Before the first recording, the number is 0.
+    /// script, since it may be a recording itself, and keeps it if it starts a recording. When it has ended,
+    /// what it has made belongs to the outer one, too. So code that keeps designs and files of a recording or
+    /// script by this number also finds them under later ones. Before the first recording, the number is 0.
     int runNumber() const;
     /// Calls `run`, which runs this script, under a new number. Returns an error if the script is running
     /// already: it would never end if it runs itself.
@@ -71,7 +71,9 @@ private:
     /// The system's code for the first error of the current recording, or 0.
     int error_ = 0;
     std::atomic<bool> recording_{false}, validateAlerts_{false}, debugging_{false};
-    std::atomic<int> replaying_{0}, runNumber_{0}, step_{0};
+    std::atomic<int> replaying_{0}, step_{0};
+    /// The number of the last recording, and that of the innermost running script, or 0.
+    std::atomic<int> recordingRun_{0}, scriptRun_{0};
 };
 
 /// A step that is recorded as a line of the script. Create the object when the step begins, and keep it until
@@ -97,8 +99,8 @@ private:
     bool ignoresNested_ = true;
 };
 
-/// While this object exists, steps get lines also during another step or a replay. For what the user was
-/// typing when these have ended his input: they don't repeat it.
+/// While this object exists, steps get lines also during another step or a replay, and `runNumber` is that of
+/// the recording. For what the user was typing when these have ended his input: they don't repeat it.
 class StepsOfUser {
 public:
     StepsOfUser();

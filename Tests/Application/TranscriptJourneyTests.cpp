@@ -26,6 +26,15 @@ const QStringList newAssembly{
     "Test.Dialog DynamicButton_2 click", "Test.Dialog OkButton click",
     "Commands.Start NewDocumentCommand delayExecution int::1 fromPlusButton int::1"};
 
+const QString
+    startRecording = "Commands.Start StartTranscriptingCommand",
+    remove = "Commands.Start DeleteCommand",
+    insertBolt = R"(Commands.Start VeltraImportCommand path "item::CBNP:1:L=My First Project/Bolt")",
+    openRack = R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L=My First Project/Rack")";
+const QStringList boltAndRack{"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bolt",
+                              "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Rack",
+                              "Document.CloseAll"};
+
 TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_another_data_folder) {
     const auto folder = Tests::newFolder();
     const QString script = textOf(folder / "journey.txt");
@@ -215,17 +224,14 @@ TEST(TranscriptJourney, a_replay_never_acts_on_another_component_than_the_record
         return QString("Commands.Start VeltraImportCommand path \"item::CBNP:1:L=My First Project/%1\"")
             .arg(part);
     };
-    const QString open =
-        R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L=My First Project/Rack")";
     const auto rackWith = [&](const char* part) {
         QStringList steps;
         for (const char* name : {"Left Rib", "Rib (1)", "Rib (2)", "Knob", "Post", "Rack"})
             steps += {"Document.Create VeltraAssetType", QString("Dashboard.SaveCmd First \"%1\"").arg(name)};
         return steps + (part ? QStringList{insert(part), "Dashboard.SaveCmd Second"} : QStringList());
     };
-    const QString remove = "Commands.Start DeleteCommand";
     // After Save As, the copy is closed and opened again.
-    const QStringList makeAndDelete{open,
+    const QStringList makeAndDelete{openRack,
                                     insert("Left Rib"),
                                     insert("Knob"),
                                     "Test.Dialog editName Frame",
@@ -235,7 +241,7 @@ TEST(TranscriptJourney, a_replay_never_acts_on_another_component_than_the_record
                                     remove,
                                     "Dashboard.SaveCmd Third",
                                     "Commands.Start CloseDocumentCommand",
-                                    QString(open).replace("Rack", "Frame"),
+                                    QString(openRack).replace("Rack", "Frame"),
                                     "Selections.Set 7",
                                     "Commands.Start EditInPlaceCmd",
                                     insert("Left Rib"),
@@ -265,20 +271,20 @@ TEST(TranscriptJourney, a_replay_never_acts_on_another_component_than_the_record
          "Rib (2)",
          "numbered.txt",
          {},
-         {open, "Selections.Set 6", remove},
+         {openRack, "Selections.Set 6", remove},
          "-Transcripting.Replay ",
          "6 is Rib_.2. now, not Rib_.1.."},
         {"Left Rib",
          "Post",
          "selected.txt",
          {},
-         {open, "Selections.Set 6", remove},
+         {openRack, "Selections.Set 6", remove},
          "-Transcripting.Replay ",
          "6 is Post now, not Left_Rib."},
         {"Left Rib",
          "Post",
          "edited.py",
-         {open, "Selections.Set 6", "Commands.Start EditInPlaceCmd"},
+         {openRack, "Selections.Set 6", "Commands.Start EditInPlaceCmd"},
          {insert("Knob")},
          "-Transcripting.Replay ",
          "6 is Post now, not Left_Rib."},
@@ -298,13 +304,6 @@ TEST(TranscriptJourney, a_replay_never_acts_on_another_component_than_the_record
 }
 
 TEST(TranscriptJourney, a_script_inside_a_recording_or_replay_acts_on_its_own_components) {
-    const QString start = "Commands.Start StartTranscriptingCommand",
-                  insert = "Commands.Start VeltraImportCommand path \"item::CBNP:1:L=My First Project/Bolt\"";
-    const QStringList rack{"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Bolt",
-                           "Document.Create VeltraAssetType", "Dashboard.SaveCmd First Rack",
-                           "Document.CloseAll"};
-    const QString open =
-        R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L=My First Project/Rack")";
     for (const auto& [innerName, run, outerName] :
          {std::tuple("inner.txt", "Commands.Start ReplayTranscriptCommand", "outer.txt"),
           {"inner.py", "Commands.Start RunScriptCommand", "outer.txt"},
@@ -314,15 +313,33 @@ TEST(TranscriptJourney, a_script_inside_a_recording_or_replay_acts_on_its_own_co
         // The component of the outer script has the number 6, and that of the inner one 7.
         const QString look = "Selections.Set 6";
         for (const QStringList& steps :
-             {QStringList{"Test.Answer " + inner, start, open, insert, look, "Commands.Start DeleteCommand"},
-              QStringList{"Test.Answer " + outer, start, open, insert, "Test.Answer " + inner, run, look},
+             {QStringList{"Test.Answer " + inner, startRecording, openRack, insertBolt, look, remove},
+              QStringList{"Test.Answer " + outer, startRecording, openRack, insertBolt,
+                          "Test.Answer " + inner, run, look},
               QStringList{"Transcripting.Replay " + outer, look, "-Selections.Set 7"}}) {
-            const auto outcome = Tests::execute(rack + steps);
+            const auto outcome = Tests::execute(boltAndRack + steps);
             EXPECT_EQ(outcome.status, 0) << outcome.errors << *Ks::FileUtil::readTextFile(folder / innerName);
             if (steps.back().endsWith('7'))
                 EXPECT_THAT(outcome.output, HasSubstr("no object \"7\""));
         }
     }
+}
+
+TEST(TranscriptJourney, a_script_that_starts_a_recording_still_finds_its_own_components) {
+    const auto folder = Tests::newFolder();
+    const auto write = [&](const char* name, const QStringList& lines) {
+        Ks::FileUtil::writeFile(folder / name, lines.join('\n').toStdString());
+        return "Transcripting.Replay " + textOf(folder / name);
+    };
+    const QString starts = write("starts.txt", {"Test.Answer " + textOf(folder / "new.txt"), startRecording});
+    const auto outcome = Tests::execute(
+        boltAndRack + QStringList{write("outer.txt", {openRack, insertBolt, "Selections.Set 6", starts,
+                                                      insertBolt, "Selections.Set made1=Bolt", remove}),
+                                  "Selections.Set 7", "-Selections.Set 6"});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_THAT(outcome.output, HasSubstr("no object \"6\""));
+    // A replay of the new recording hasn't made the component that was selected at its beginning.
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(folder / "new.txt"), HasSubstr(R"(Restore "" "6=Bolt")"));
 }
 
 TEST(TranscriptJourney, a_replay_tells_the_new_components_of_two_versions_apart) {

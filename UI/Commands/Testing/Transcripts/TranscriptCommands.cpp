@@ -109,6 +109,8 @@ void start(const CommandContext&, Ks::Status& status) {
     if (FileDialog::getFilenameForSave(L"Text Command Transcript (*.txt);;Python Transcript (*.py)", path) &&
         (status += transcripts->startRecording(Ks::toPath(path))).isOk()) {
         if (Ks::Document* const design = activeDesign()) {
+            // A replay hasn't made what the script that starts the recording may have made before.
+            const Ks::StepsOfUser own;
             transcripts->write(firstLine(*design));
             transcripts->write(CommandTranscript::stateOfDesign());
         }
