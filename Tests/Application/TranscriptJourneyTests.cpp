@@ -342,6 +342,23 @@ TEST(TranscriptJourney, a_script_that_starts_a_recording_still_finds_its_own_com
     EXPECT_THAT(*Ks::FileUtil::readTextFile(folder / "new.txt"), HasSubstr(R"(Restore "" "6=Bolt")"));
 }
 
+TEST(TranscriptJourney, a_recording_counts_new_components_also_after_one_got_another_file) {
+    const auto script = Tests::newFolder() / "steps.txt";
+    const auto outcome = Tests::execute(
+        QStringList{"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin"} + boltAndRack +
+        QStringList{"Test.Answer " + textOf(script), startRecording, "KuCommands.WorkOffline 1", openRack,
+                    "-Selections.Set made1", insertBolt, "Selections.Set 6", "Commands.Start EditInPlaceCmd",
+                    QString(insertBolt).replace("Bolt", "Pin"), "Commands.Start EndEditInPlaceCmd",
+                    "Dashboard.SaveCmd Second", "Commands.Start CloseAllDocumentsCommand",
+                    "Store.Colleague convert Bolt", "Test.Dialog OKButton click", "KuCommands.WorkOffline 0",
+                    openRack, "Asset.List", "Selections.Set 6", remove});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    EXPECT_THAT(outcome.output,
+                testing::AllOf(HasSubstr("no object \"made1\""), HasSubstr("Document: Bolt (2)")));
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(script),
+                HasSubstr("Selections.Set \"made1=Bolt\"\nCommands.Start \"DeleteCommand\""));
+}
+
 TEST(TranscriptJourney, a_replay_tells_the_new_components_of_two_versions_apart) {
     const QString script = textOf(Tests::newFolder() / "versions.txt"),
                   insert = "Commands.Start VeltraImportCommand path \"item::CBNP:1:L=My First Project/Bolt\"",

@@ -17,6 +17,7 @@
 #include "Platform/Data/Documents/DocumentNames.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/RecordedObjects.h"
 
 #include <QtCore/QString>
 
@@ -518,7 +519,10 @@ bool DocumentMgr::updateLinkInfoOnDisk(const IString& path, const std::set<IStri
     const auto package = DesignFile::pack(*document, path);
     if (properties)
         package->getRoot()->addPart("properties.json", *properties);
-    return DesignFile::save(*package, status);
+    const bool saved = DesignFile::save(*package, status);
+    if (saved)
+        RecordedObjects::noteWritten(*document, path);
+    return saved;
 }
 
 IString DocumentMgr::getContextFolderName(const Document* document) const {

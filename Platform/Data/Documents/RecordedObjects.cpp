@@ -103,7 +103,8 @@ ObjectPath find(Asset* asset, const IString& text, Status& status) {
     for (const QString& word : toQString(text).split('/')) {
         const QString id = word.section('=', 0, 0), name = word.section('=', 1);
         const int made = holder && id.startsWith(madeMark) ? id.mid(madeMark.size()).toInt() : 0;
-        ids += (ids.isEmpty() ? "" : "/") + (made > 0 ? QString::number(lastBefore(*holder) + made) : id);
+        const EntityId last = made > 0 ? lastBefore(*holder) : 0;
+        ids += (ids.isEmpty() ? "" : "/") + (last > 0 ? QString::number(last + made) : id);
         path = ObjectPath::fromString(asset, ids.toStdString());
         if (path.isEmpty()) {
             status.addError(L"The active design has no object \"" + text + L"\".");
