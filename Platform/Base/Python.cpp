@@ -982,14 +982,19 @@ void PythonManager::runScript(std::string_view code, Status& status, const HStri
     };
     if (prepare_)
         prepare_();
-    // Not announced, since the running script can handle the error.
-    if (watched) {
-        status += interpretInside(code, name);
-        return;
-    }
     Status outcome;
-    interpret(code, outcome, name, hear);
-    announce(outcome, status);
+    // Python would take a null character, as in a damaged file, for the end of the script.
+    if (code.find('\0') != std::string_view::npos)
+        outcome.addError(ToIString(name) + L" is damaged: it contains null characters.", "PYTHON");
+    else if (watched)
+        outcome = interpretInside(code, name);
+    else
+        interpret(code, outcome, name, hear);
+    // A running script can handle the error of another one that it has started, so that isn't announced.
+    if (watched)
+        status += outcome;
+    else
+        announce(outcome, status);
 }
 
 void PythonManager::end() {
@@ -1079,12 +1084,7 @@ void PythonManager::interpret(std::string_view code, Status& status, const HStri
         module.reset();
         call("_end");
     });
-    // Python would take a null character, as in a damaged file, for the end of the script.
-    const bool isWhole = code.find('\0') == std::string_view::npos;
-    if (!isWhole)
-        PyErr_Format(PyExc_SyntaxError, "%s is damaged: it contains null characters.", name.c_str());
-    const Owned compiled(isWhole ? Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input)
-                                 : nullptr);
+    const Owned compiled(Py_CompileString(HString(code).c_str(), name.c_str(), Py_file_input));
     status += outcomeOf(Owned(compiled ? PyEval_EvalCode(compiled.get(), globals, globals) : nullptr));
     // The threads of a script that works until the program closes are told to end only then.
     const bool waits = get()->waitsForThreads_ && !PythonAutorunScripts::get()->hasClosingFunctions();

@@ -93,9 +93,9 @@ public:
     /// incomplete line when the script flushes its output or ends.
     using Output = std::function<void(const IString&)>;
     /// Runs a script and returns when it has ended. Errors are added to the status, with the file and the
-    /// line. Must be called on the user-interface thread. While a script runs, only the script itself can
-    /// start another one. The windows are painted meanwhile. If the script takes long, the user can cancel
-    /// it.
+    /// line. Must be called on the user-interface thread. While a script runs, another one can
+    /// start only during a text command that the script has called. The windows are painted meanwhile. If the
+    /// script takes long, the user can cancel it.
     void runScriptFile(const std::filesystem::path& file, Status& status, const Output& output = {});
     void runScript(std::string_view code, Status& status, const HString& name = "<script>",
                    const Output& output = {});

@@ -84,7 +84,7 @@ int TranscriptMgr::runNumber() const {
 
 Status TranscriptMgr::runApart(const fs::path& script, const std::function<void()>& run) {
     std::error_code ignored;
-    const fs::path file = fs::absolute(script, ignored);
+    const fs::path file = fs::absolute(script, ignored).lexically_normal();
     static std::vector<fs::path> running;
     Status endless;
     if (std::ranges::find(running, file) != running.end()) {

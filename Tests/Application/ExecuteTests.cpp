@@ -65,11 +65,12 @@ TEST(Execute, counts_what_python_scripts_print_and_raise) {
     Ks::FileUtil::writeFile(folder / "inner.py",
                             "import shared\nshared.users.append('inner')\nprint(__name__, shared.users)\n"
                             "raise ValueError('no further')");
+    Ks::FileUtil::writeFile(folder / "damaged.py", std::string(2, '\0'));
     Ks::FileUtil::writeFile(
         folder / "handles.py",
         "import kvn, os, shared, sys, threading\n"
         "from concurrent.futures import ThreadPoolExecutor\n"
-        "for script in 'inner', 'handles', 'missing':\n"
+        "for script in 'inner', './handles', 'damaged', 'missing':\n"
         "    try: kvn.KuCommands.RunScriptCmd(f'{os.path.dirname(__file__)}/{script}.py')\n"
         "    except kvn.CommandError as error: print(error)\n"
         "print(shared.users, sys.modules['__main__'].script, sys.modules['shared'] is shared)\n"
@@ -82,7 +83,8 @@ TEST(Execute, counts_what_python_scripts_print_and_raise) {
     EXPECT_THAT(handled.output,
                 testing::ContainsRegex(
                     "__main__ .'inner'.\n[^\n]*ValueError: no further\n[^\n]*handles.py is running "
-                    "already.\n[^\n]*missing.py can't be read.\n.. missing True\nlate\n$"));
+                    "already.\n[^\n]*damaged.py is damaged[^\n]*\n[^\n]*missing.py can't be read.\n.. "
+                    "missing True\nlate\n$"));
 }
 
 TEST(Execute, ends_at_the_first_line_that_fails_and_saves_nothing_unasked) {

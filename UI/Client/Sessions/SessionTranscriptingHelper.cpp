@@ -8,6 +8,7 @@
 #include <boost/uuid/uuid_io.hpp>
 
 #include <map>
+#include <ranges>
 
 namespace Ku {
 
@@ -31,13 +32,10 @@ Cache& cache() {
     return caches()[Ks::TranscriptMgr::get()->runNumber()];
 }
 
-/// Those of the present recording or script, and after them those of the scripts that were run inside it.
-std::vector<std::pair<Uuid, Uuid>> mappings() {
-    std::vector<std::pair<Uuid, Uuid>> all;
+/// That of the present recording or script, and after it those of the scripts that were run inside it.
+auto presentCaches() {
     const int present = Ks::TranscriptMgr::get()->runNumber();
-    for (auto run = caches().lower_bound(present); run != caches().end(); ++run)
-        all.insert(all.end(), run->second.mappings.begin(), run->second.mappings.end());
-    return all;
+    return std::ranges::subrange(caches().lower_bound(present), caches().end()) | std::views::values;
 }
 
 }  // namespace
@@ -64,18 +62,19 @@ void SessionTranscriptingHelper::addUuidMapping(const Uuid& recorded, const Uuid
 }
 
 Uuid SessionTranscriptingHelper::findNewUuid(const Uuid& recorded) {
-    for (const auto& [before, now] : mappings()) {
-        if (before == recorded)
-            return now;
+    for (const Cache& each : presentCaches()) {
+        if (const auto found = each.mappings.find(recorded); found != each.mappings.end())
+            return found->second;
     }
     return {};
 }
 
 Uuid SessionTranscriptingHelper::findOldUuid(const Uuid& current) {
-    for (const auto& [recorded, now] : mappings()) {
+    for (const Cache& each : presentCaches()) {
         // A script may have given another design the same identifier as the recording.
-        if (now == current && findNewUuid(recorded) == current)
-            return recorded;
+        for (const auto& [recorded, now] : each.mappings)
+            if (now == current && findNewUuid(recorded) == current)
+                return recorded;
     }
     return {};
 }
