@@ -2,6 +2,7 @@
 
 #include "Platform/Base/StringTable.h"
 #include "Platform/Data/Cloud/DesignStates.h"
+#include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/Links.h"
 
@@ -10,6 +11,9 @@
 namespace Ks::MissingXRefUtil {
 
 std::vector<std::shared_ptr<LinkInfo>> missingInPicture(const Document& document) {
+    // Mostly no design is missing, and the links tell that much sooner than thousands of components.
+    if (!buComputeNeeded(&document))
+        return {};
     std::vector<std::shared_ptr<LinkInfo>> missing;
     std::set<const Comp::Component*> seen;
     const std::function<void(const Comp::Component*)> search = [&](const Comp::Component* component) {
