@@ -39,8 +39,8 @@ public:
 
     /// Unpacks an archive. A warning names the designs that are missing in it.
     Status unpack(const Path& archive);
-    /// Takes a single design instead of an archive.
-    Status take(const Path& design);
+    /// Takes a single design instead of an archive. `original` is the file from which it was copied.
+    Status take(const Path& design, const Path& original);
 
     /// Gives each design a new identity, and makes its links lead to the others by lineage. The root gets
     /// `rootLineage`, which may be that of an existing item.

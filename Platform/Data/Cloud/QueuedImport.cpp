@@ -250,7 +250,7 @@ Status QueuedImport::prepare() {
 
 Status QueuedImport::prepareDesigns(const fs::path& source) {
     const bool isArchive = item_.arguments["isArchive"].asBool();
-    Status status = isArchive ? archive_.unpack(source) : archive_.take(source);
+    Status status = isArchive ? archive_.unpack(source) : archive_.take(source, sourceOf(item_));
     if (status.isOk())
         status += archive_.prepareForProject(item_.lineageUrn);
     for (const V3zNode* design : archive_.designs()) {

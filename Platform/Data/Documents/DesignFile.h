@@ -78,6 +78,10 @@ public:
     static bool copyForOthers(const IString& path, const std::filesystem::path& picture, const IString& copy,
                               Status& status);
 
+    /// Makes a copy show the same files of this computer as the original, wherever the copy lies. The
+    /// original may have gone by now.
+    static Status keepShownFiles(const IString& copy, const IString& original);
+
 private:
     using Drawings = std::vector<std::packaged_task<HString()>>;
     /// Adds functions to `drawings` that draw the preview pictures. The package is complete only when the

@@ -1041,6 +1041,43 @@ TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatAColleagueHoldsASaveBack) {
     block->close();
 }
 
+TEST_F(Upload, AnAssemblyShowsTheFilesThatItShowedOnDiskOrNone) {
+    // The folder was copied with its assembly, and then got another bolt.
+    const Path former = local / "2020", copied = local / "2021";
+    create_directory(former);
+    run("Document.Create VeltraAssetType");
+    run("Document.Save " + (former / "Bolt.v3d").string());
+    run("Document.CloseAll");
+    run("Document.Create VeltraAssetType");
+    run("Commands.Start VeltraImportCommand path string::" + (former / "Bolt.v3d").string());
+    run("Document.Save " + (former / "Cart.v3d").string());
+    run("Document.CloseAll");
+    copy(former, copied);
+    run("Document.Open " + (copied / "Bolt.v3d").string());
+    addBody(shown(), L"Shaft", 5);
+    run("Document.Save");
+    run("Document.CloseAll");
+
+    const auto partOfCart = [this] {
+        run("Document.CloseAll");
+        Ku::ScriptedAnswers::get()->add(L"Open");
+        return root(open(item("Cart", inbox.id).id))->instances().at(0)->targetComponent();
+    };
+    upload({copied / "Cart.v3d"});
+    EXPECT_THAT(job("Cart.v3d")["workerLog"].asHString(), HasSubstr("Bolt"));
+    ASSERT_TRUE(partOfCart());
+    EXPECT_EQ(partOfCart()->bodies().size(), 1u) << "it shows the bolt of the former folder";
+
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    ASSERT_TRUE(start({copied / "Cart.v3d"}).isOk());
+    rename(copied, local / "Away");
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    waitForUploads();
+    run("Document.CloseAll");
+    EXPECT_FALSE(root(open(item("Cart (2)", inbox.id).id))->instances().at(0)->targetComponent())
+        << "the folder was removed before the upload, and the former one has another bolt";
+}
+
 TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     Document* const block = design("Block");
     const HString id = ToHString(block->lineageId());
