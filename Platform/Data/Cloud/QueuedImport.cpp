@@ -191,8 +191,7 @@ Status QueuedImport::prepare() {
     if (std::error_code error; !fs::is_regular_file(top, error))
         return unreadable(sourceOf(item_));
     const HString type = toQString(item_.extension).toLower().toStdString();
-    if (item_.arguments["isArchive"].asBool() ||
-        (item_.arguments["wantsDesign"].asBool() && !type.empty() && DocumentMgr::get()->documentType(type)))
+    if (item_.arguments["isArchive"].asBool() || (!type.empty() && DocumentMgr::get()->documentType(type)))
         return prepareDesigns(top);
 
     // Files that an assembly needs are stored first, so that the assembly can refer to them.

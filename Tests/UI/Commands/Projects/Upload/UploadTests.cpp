@@ -1089,6 +1089,17 @@ TEST_F(Upload, AnAssemblyShowsTheFilesThatItShowedOnDiskOrNone) {
         << "on disk, too, the bolt in the project is another one";
 }
 
+TEST_F(Upload, ADrawingIsKnownToShowItsDesign) {
+    Document* const block = design("Block");
+    const Path sheet = local / "Sheet.v2d";
+    drawingOf(block, "Plan");
+    run("KuCommands.SaveDocumentCopyAsCmd " + sheet.string());
+    upload({sheet});
+    const auto shown = service.references(item("Sheet", inbox.id).tipVersionId());
+    ASSERT_EQ(shown.size(), 1u);
+    EXPECT_EQ(shown[0].kind + " of " + shown[0].toItemId, "DRAWING of " + ToHString(block->lineageId()));
+}
+
 TEST_F(Upload, AFileBecomesTheNextVersionOfAnItem) {
     Document* const block = design("Block");
     const HString id = ToHString(block->lineageId());
