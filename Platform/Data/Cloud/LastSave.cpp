@@ -62,7 +62,11 @@ LastSave lastSaveOf(const HString& urn) {
     LastSave save;
     // The queue is asked before the version is read. Otherwise a save that arrives in between would count as
     // arrived, but the version would be the one before it.
-    const auto waiting = store->queuedFiles(lineage);
+    auto waiting = store->queuedFiles(lineage);
+    // The user's file is in the project a moment before its upload leaves the queue.
+    std::erase_if(waiting, [](const QueueItem& upload) {
+        return isImport(upload) && LocalService::get()->version(upload.id);
+    });
     if (std::ranges::any_of(store->files(lineage), neverArrived))
         save.place = LastSave::notSent;
     else if (!waiting.empty())

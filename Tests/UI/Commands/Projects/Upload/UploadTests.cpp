@@ -676,9 +676,21 @@ TEST_F(Upload, KeepsTheFoldersThatTheUserAdds) {
     click({L"uploadButton"});
     ASSERT_TRUE(start({local / "Frame", local / "Stand"}, {{"append", "true"}}).isOk());
     EXPECT_EQ(CloudBrowser::uploadsOfNewFiles(inbox.id).size(), 0u);
-    EXPECT_EQ(CloudBrowser::uploadsOfNewFiles(frame[0].id).size(), 1u);
+    const auto uploads = CloudBrowser::uploadsOfNewFiles(frame[0].id);
+    ASSERT_EQ(uploads.size(), 1u);
+    // This file is stored, but its upload hasn't left the queue yet.
+    Store::Version arrived;
+    EXPECT_TRUE(service
+                    .addVersion({.itemId = uploads[0].lineageUrn,
+                                 .folderId = frame[0].id,
+                                 .name = "Frame (3)",
+                                 .extension = "txt",
+                                 .file = local / "Frame/Frame.txt",
+                                 .requestId = uploads[0].id},
+                                arrived)
+                    .isOk());
     struct : CloudFileStoreEventSite {
-        void errorMessage(CloudFileStoreErrorEvent& event) override { told = event.message; }
+        void errorMessage(CloudFileStoreErrorEvent& event) override { told += event.message; }
         IString told;
     } messages;
     CloudFileStoreEventSource::get()->subscribe(&messages);
@@ -687,10 +699,11 @@ TEST_F(Upload, KeepsTheFoldersThatTheUserAdds) {
                     ->doCopyMove(false, R"([{"id": ")" + inbox.id + R"("}])", place.toIString())
                     .isOk());
     Tests::waitUntil([&] { return !messages.told.empty(); });
-    EXPECT_THAT(ToHString(messages.told), testing::AllOf(HasSubstr("not copied"), HasSubstr("Copy them"),
-                                                         HasSubstr("Frame &gt; Bolts &gt; Bolt.txt,\n"),
-                                                         HasSubstr("Frame &gt; Nuts &gt; Bolt.txt,\n"),
-                                                         HasSubstr("Stand &gt; Leg.txt")));
+    EXPECT_THAT(ToHString(messages.told),
+                testing::AllOf(HasSubstr("not copied"), HasSubstr("Copy them"),
+                               HasSubstr("Frame &gt; Bolts &gt; Bolt.txt,\n"),
+                               HasSubstr("Frame &gt; Nuts &gt; Bolt.txt,\n"), HasSubstr("Stand &gt; Leg.txt"),
+                               Not(HasSubstr("last changes"))));
     const HString deletion = Base64::toBase64(R"({"items": [{"id": ")" + frame[0].id + R"("}]})");
     EXPECT_THAT(ToHString(attempt("CloudBrowser.Workflow delete_items B64:ARGS=" + deletion).message),
                 HasSubstr("still being uploaded"));
