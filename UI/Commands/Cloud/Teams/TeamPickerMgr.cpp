@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Service/Retirement.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/VeltraDMJobService.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Cloud/Session/HubsData.h"
 #include "UI/Commands/Cloud/Teams/Picker/TeamPickerWebController.h"
@@ -43,6 +44,8 @@ TeamPickerMgr* TeamPickerMgr::get() {
 TeamPickerMgr::TeamPickerMgr() {
     ApplicationEventSource::get()->subscribe(this);
     Ks::PulsaroEventSource::get()->subscribe(this);
+    Ks::CloudFileStoreEventSource::get()->subscribe(this);
+    Ks::OnlineStatusEventSource::get()->subscribe(this);
 }
 
 TeamPickerMgr::~TeamPickerMgr() = default;
@@ -57,6 +60,12 @@ void TeamPickerMgr::onLoggedOut(Ks::AuthenticationEvent&) {
     wizard_.reset();
     if (asking_)
         asking_->close();
+    hasTransfers_ = false;
+}
+
+void TeamPickerMgr::listTransfers() {
+    if (Ks::OnlineStatusController::get()->isOnline() && std::exchange(hasTransfers_, false))
+        Ks::VeltraDMJobService::get()->queryJobs();
 }
 
 // ---- during the sign-in
@@ -68,6 +77,7 @@ Ks::HString TeamPickerMgr::ask(TeamWorkflow type) {
     asking_ = &picker;
     picker.start();
     asking_ = nullptr;
+    hasTransfers_ = picker.hasProjectTransfer();
     const Ks::HString chosen = picker.newTeamUrl().empty() ? picker.newTeamId() : picker.newTeamUrl();
     if (!chosen.empty())
         refreshHubs();

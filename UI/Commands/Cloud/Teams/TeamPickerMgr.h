@@ -1,6 +1,8 @@
 #pragma once
 
+#include "Platform/Data/Cloud/CloudFileStoreEvents.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/OnlineStatusController.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
 
 namespace Ku {
@@ -11,7 +13,10 @@ enum class TeamWorkflow;
 
 /// Runs the workflows in which the user creates or joins a team or leaves a personal hub, and then switches
 /// to the new team.
-class TeamPickerMgr : private ApplicationEventSite, private Ks::PulsaroEventSite {
+class TeamPickerMgr : private ApplicationEventSite,
+                      private Ks::PulsaroEventSite,
+                      private Ks::CloudFileStoreEventSite,
+                      private Ks::OnlineStatusEventSite {
 public:
     static TeamPickerMgr* get();
     ~TeamPickerMgr() override;
@@ -44,9 +49,15 @@ private:
     void onExitWizard() const;
     void applicationClosing(ApplicationEvent& event) override;
     void onLoggedOut(Ks::AuthenticationEvent&) override;
+    void sessionReady(Ks::CloudFileStoreEvent&) override { listTransfers(); }
+    void onlineStatusChanged(Ks::OnlineStatusChangeEvent&) override { listTransfers(); }
+    void listTransfers();
 
     /// The page that `ask` waits for.
     TeamPickerWebController* asking_ = nullptr;
+    /// Whether the user has started transfers of projects during the sign-in. They appear in the job list as
+    /// soon as the program is online.
+    bool hasTransfers_ = false;
     /// The current workflow. There is only one, because its window is modal.
     std::unique_ptr<TeamPickerWebController> wizard_;
 };

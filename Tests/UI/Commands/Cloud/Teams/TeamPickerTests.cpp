@@ -11,6 +11,7 @@
 #include "UI/Commands/Cloud/Teams/TeamHubService.h"
 #include "UI/Commands/Cloud/Teams/TeamPickerMgr.h"
 #include "UI/Commands/HomeTab/HomeTabSelectionUtility.h"
+#include "UI/Commands/Projects/Jobs/QTJobManagerDlg.h"
 
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QToolButton>
@@ -268,6 +269,32 @@ TEST_F(Teams, TheRetirementNoticeLeadsToATeamWithAllProjects) {
     run(L"Commands.Start CyclonSaveCommand");
     waitUntil([&] { return service.versions(bracket).size() == 2; });
     EXPECT_FALSE(design->isDirty()) << "the design's own team accepts changes, so the save must succeed";
+}
+
+TEST_F(Teams, TransfersThatAreStartedDuringTheSignInAreListedToo) {
+    run(L"Store.PersonalHub 1 3");
+    run(L"Store.FailTransfer \"Project 1\"");
+    run(L"Service.Flag vt-retire-personal-hubs-enforce-on-login true");
+    CloudSessionManager::get()->logOut(false);
+    Application::get()->tasks()->add(LambdaTask::make([&] {
+        if (!browserIn("TeamPicker"))
+            return false;
+        pageIn("TeamPicker").click("li button", "Choose");
+        page->click("button", "Continue");
+        return true;
+    }));
+    ScriptedAnswers::get()->automated(false);
+    EXPECT_TRUE(CloudSessionManager::get()->startSessionUntilHubReady());
+    ScriptedAnswers::get()->automated(true);
+    run(L"Service.Flag vt-retire-personal-hubs-enforce-on-login false");
+    waitUntil([] {
+        const auto jobs = JobManager::Manager::get()->jobsOfType(JobManager::Job::ProjectTransfer);
+        return jobs.size() == 1 && jobs.front()->status() == "failed";
+    });
+    waitUntil([] {
+        const auto* const list = QTJobManagerDlg::get();
+        return list && list->isVisible();
+    });
 }
 
 TEST_F(Teams, TheRetirementNoticeIsThereWhileThereAreProjectsToMove) {
