@@ -214,15 +214,17 @@ HString missingComponent(const HString& lineage) {
 
 ChangesElsewhere::ChangesElsewhere() {
     for (const auto& [save, design] : movedDesigns())
-        saves_.insert(save);
+        teams_[save] = teamOf(design.file.lineageUrn, design.file.parentFolderUrn);
 }
 
 bool ChangesElsewhere::isLackedBy(const HString& versionUrn) const {
-    if (saves_.empty())
+    if (teams_.empty())
         return false;
+    const HString team = teamOf(Store::lineageOfVersion(versionUrn));
     const auto saved = Store::Composition::savedIn(versionUrn);
     return std::ranges::any_of(LocalService::get()->references(versionUrn), [&](const auto& reference) {
-        return saves_.contains(saved.awaited(reference.toItemId));
+        const auto changes = teams_.find(saved.awaited(reference.toItemId));
+        return changes != teams_.end() && (changes->second.empty() || changes->second == team);
     });
 }
 

@@ -44,15 +44,17 @@ constexpr const char* movedAgain = "movedAgain";
 constexpr const char* movedFrom = "movedFrom";
 
 /// Changes to components that could only be saved elsewhere. An assembly that was saved with them shows them
-/// when it is opened, but its project doesn't have that until it is saved again. Can be used on any thread.
+/// when it is opened, but its project doesn't have that until it is saved again. Changes in another team are
+/// never shown there. Can be used on any thread.
 class ChangesElsewhere {
 public:
     ChangesElsewhere();
-    bool isEmpty() const { return saves_.empty(); }
+    bool isEmpty() const { return teams_.empty(); }
     bool isLackedBy(const HString& versionUrn) const;
 
 private:
-    std::set<HString> saves_;
+    /// The teams that have the changes, by the ids of the refused saves.
+    std::map<HString, HString> teams_;
 };
 
 /// `urn` is the design or one of its versions. Can be called on any thread.

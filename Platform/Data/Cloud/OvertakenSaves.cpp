@@ -67,12 +67,12 @@ std::map<HString, Store::Item> separateCopies(const JSONRef& shown) {
 
 /// Returns the designs that have the changes to components with which an assembly was saved, by the former
 /// lineages of the components: their separate copies, and what the user has saved elsewhere, since their
-/// projects have refused it. `shown` comes from the assembly's save.
-std::map<HString, Store::Reference> designsWithChanges(const JSONRef& shown) {
+/// projects have refused it. `shown` comes from the save of the assembly, which is in this team.
+std::map<HString, Store::Reference> designsWithChanges(const JSONRef& shown, const HString& team) {
     std::map<HString, Store::Reference> designs;
     for (const auto& [component, copy] : separateCopies(shown))
         designs[component] = {.toItemId = copy.id, .name = copy.name};
-    const auto moved = movedDesigns();
+    const auto moved = movedDesigns(team);
     for (const JSONRef& component : shown.children()) {
         const auto design = moved.find(component.asHString());
         const auto item =
@@ -121,7 +121,7 @@ bool showsChangesElsewhere(const QueueItem& save) {
     if (isAny(
             [&](const HString& component) { return isRefusedSave(component, shown[component].asHString()); }))
         return true;
-    const auto moved = movedDesigns();
+    const auto moved = movedDesigns(teamOf(save.lineageUrn, save.parentFolderUrn));
     if (isAny([&](const HString& component) {
             const HString shownSave = shown[component].asHString();
             return moved.contains(shownSave) && isSavedElsewhere(shownSave);
@@ -366,6 +366,20 @@ static std::optional<Store::Version> versionWithOtherLinks(const Document& docum
     return isIt ? service().version(file->versionUrn) : std::nullopt;
 }
 
+std::set<IString> changesInOtherTeams(const QueueItem& save) {
+    const auto near = movedDesigns(teamOf(save.lineageUrn, save.parentFolderUrn)), all = movedDesigns();
+    std::set<IString> designs;
+    for (const JSONRef& component : save.arguments["properties"]["shown"].children()) {
+        const auto design = all.find(component.asHString());
+        if (design == all.end() || near.contains(component.asHString()))
+            continue;
+        const CloudFile& file = design->second.file;
+        const auto hub = service().hub(teamOf(file.lineageUrn, file.parentFolderUrn));
+        designs.insert(file.name + L" (" + ToIString(hub ? hub->name : file.hubId) + L")");
+    }
+    return designs;
+}
+
 bool followSeparateCopies(Document& opened) {
     const auto waiting = CloudFileStore::get()->queuedFiles(toPath(opened.path()));
     const auto arrived = waiting.empty() ? versionWithOtherLinks(opened) : std::nullopt;
@@ -402,7 +416,7 @@ bool followSeparateCopies(Document& opened) {
 static std::vector<std::pair<std::shared_ptr<LinkInfo>, HString>> formerLinks(const Document& open,
                                                                               const Store::Version& version) {
     const JSONNode properties(version.properties);
-    const auto designs = designsWithChanges(properties["shown"]);
+    const auto designs = designsWithChanges(properties["shown"], teamOf(version.itemId));
     std::vector<std::pair<std::shared_ptr<LinkInfo>, HString>> links;
     for (const auto& [name, link] : open.linkMgr()->allLinkInfos()) {
         const auto design = designs.find(ToHString(link->lineageId()));
@@ -462,7 +476,7 @@ void followArrival(const std::filesystem::path& file) {
 
 bool followSeparateCopies(Store::NewVersion& version, const std::filesystem::path& file) {
     const JSONNode properties(version.properties);
-    auto copies = designsWithChanges(properties["shown"]);
+    auto copies = designsWithChanges(properties["shown"], teamOf(version.itemId, version.folderId));
     if (copies.empty())
         return false;
     const auto links = LinkMgr::readLinksFromDisk(ToIString(version.file));

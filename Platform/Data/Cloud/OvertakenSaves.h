@@ -68,6 +68,9 @@ struct DesignsWithoutCopy {
     std::set<IString> madeFromOriginal;
 };
 DesignsWithoutCopy designsWithoutCopy(const HString& original);
+/// The designs in other teams that have the changes to components with which an assembly was saved, each with
+/// the name of its team. The assembly doesn't refer to them.
+std::set<IString> changesInOtherTeams(const QueueItem& save);
 /// Called when an assembly is opened whose save still waits, or recovered as it was before the upload of its
 /// last save has led links elsewhere. If a colleague has converted a component, and the user's changes to it
 /// have already arrived as a separate copy, the assembly shows this copy. Returns whether links were changed,

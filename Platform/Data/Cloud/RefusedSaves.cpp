@@ -34,7 +34,14 @@ std::vector<QueueItem> refusedSaves(const fs::path& file) {
     return saves;
 }
 
-std::map<HString, MovedDesign> movedDesigns() {
+HString teamOf(const HString& lineageUrn, const HString& folderUrn) {
+    const auto& service = *LocalService::get();
+    const auto item = service.item(lineageUrn);
+    const auto folder = service.folder(item ? item->folderId : folderUrn);
+    return folder ? service.project(folder->projectId).value_or(Store::Project()).hubId : HString();
+}
+
+std::map<HString, MovedDesign> movedDesigns(const HString& team) {
     const auto* const store = CloudFileStore::get();
     std::map<HString, MovedDesign> moved;
     for (const CloudFile& file : store->filesWith(movedFrom))
@@ -49,6 +56,11 @@ std::map<HString, MovedDesign> movedDesigns() {
         for (const JSONRef& save : file.openArguments[movedAgain].children())
             moved[save.name()] = {file, save.asInt()};
     }
+    if (!team.empty())
+        std::erase_if(moved, [&](const auto& design) {
+            const HString other = teamOf(design.second.file.lineageUrn, design.second.file.parentFolderUrn);
+            return !other.empty() && other != team;
+        });
     return moved;
 }
 

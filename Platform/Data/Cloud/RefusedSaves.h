@@ -22,9 +22,13 @@ struct MovedDesign {
 
     HString versionUrn() const { return Store::versionId(file.lineageUrn, number); }
 };
+/// The team of a design, or of the folder that it will be in when its first save arrives; empty if they are
+/// unknown.
+HString teamOf(const HString& lineageUrn, const HString& folderUrn = {});
 /// Returns these designs by the ids of the refused saves, which are their first versions, and by their former
-/// lineages. Can be used on any thread.
-std::map<HString, MovedDesign> movedDesigns();
+/// lineages. With a team, those in other teams are left out: its designs must not refer to them, since its
+/// other members could not open them. Can be used on any thread.
+std::map<HString, MovedDesign> movedDesigns(const HString& team = {});
 
 /// Whether the project has refused the design in `file`, and no version there has the part number of
 /// `design`. Then the user has entered it for the refused saves, or the design has never arrived. When it is

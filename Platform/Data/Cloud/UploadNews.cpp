@@ -273,6 +273,16 @@ void UploadNews::isMissingIn(const DesignsWithoutCopy& designs, const QueueItem&
     tellAboutOrder(item, separate, message);
 }
 
+void UploadNews::lacksChanges(const QueueItem& item, const std::set<IString>& designs) {
+    if (!designs.empty())
+        tellAboutArrival(item, separate,
+                         (boost::wformat(text("ChangesInOtherTeam",
+                                              "This design shows components without the changes that you "
+                                              "have saved in another team: %1%.")) %
+                          listOf(designs))
+                             .str());
+}
+
 void UploadNews::waitsForOthers(const QueueItem& item, const Status& reason) {
     const IString until = text("UploadHeldBack",
                                "What you have saved is kept on this computer and will be uploaded as soon as "

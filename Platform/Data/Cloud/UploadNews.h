@@ -42,6 +42,9 @@ void gotOtherName(const QueueItem& item, const IString& name);
 /// The save became the separate design `copy`, which these designs don't show. If there are none, there is no
 /// notice.
 void isMissingIn(const DesignsWithoutCopy& designs, const QueueItem& item, const IString& copy);
+/// The design has arrived without the user's changes to components, which are in these designs of other
+/// teams. If there are none, there is no notice.
+void lacksChanges(const QueueItem& item, const std::set<IString>& designs);
 /// The first function shows a notice that a save waits until other users release the design. The second one
 /// removes this notice.
 void waitsForOthers(const QueueItem& item, const Status& reason);

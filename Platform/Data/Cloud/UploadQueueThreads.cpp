@@ -471,6 +471,7 @@ Status UploadQueue::upload(const Entry& entry, const QueueItem& item) {
         UploadNews::passedOthers(item);
     if (passesOthers)
         UploadNews::convertedPassingOthers(item);
+    UploadNews::lacksChanges(item, changesInOtherTeams(item));
     if (const HString milestone = arguments["milestoneName"].asHString(); !milestone.empty())
         addMilestone(item, created.id, milestone);
     // An open document then lacks the new links, so it isn't the newest version any more.
@@ -523,7 +524,7 @@ Status UploadQueue::awaitComponents(const QueueItem& assembly) {
     }
     lock.unlock();
     // A refused save leaves the queue when it is known which version it has become, so this is asked last.
-    const auto moved = movedDesigns();
+    const auto moved = movedDesigns(teamOf(assembly.lineageUrn, assembly.parentFolderUrn));
     std::set<HString> copies;
     for (const JSONRef& component : shown) {
         const auto copy = moved.find(component.asHString());

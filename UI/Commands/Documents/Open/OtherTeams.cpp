@@ -55,7 +55,7 @@ std::vector<Ks::Document*> referencesInOtherTeams(Ks::Document* document) {
 bool showsOtherTeams(const std::filesystem::path& file) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     const Ks::HString hubId = Ks::CloudBrowser::Browser::get()->currentHubId();
-    const auto moved = Ks::CloudService::movedDesigns();
+    const auto moved = Ks::CloudService::movedDesigns(hubId);
     const auto waiting = store->queuedFiles(file);
     const auto saveOf = [&](const Ks::HString& lineage) {
         return waiting.empty() ? Ks::HString()

@@ -164,7 +164,12 @@ void MovedComponents::follow(Ks::Document& document) {
     const bool isEarlier = file && !file->isWorkingCopy();
     if (!followsNewest(document, file.get()) && !isEarlier)
         return;
-    Designs moved = Ks::CloudService::movedDesigns();
+    // A refused design leaves its project for another one of the current team.
+    Designs moved = Ks::CloudService::movedDesigns(
+        !file ? Ks::HString()
+        : Ks::CloudService::isRefused(file->localPath)
+            ? Ks::CloudBrowser::Browser::get()->currentHubId()
+            : Ks::CloudService::teamOf(file->lineageUrn, file->parentFolderUrn));
     // An earlier version only shows the changes with which it was saved.
     if (isEarlier) {
         std::erase_if(moved, [](const auto& design) { return Ks::Store::isLineageId(design.first); });

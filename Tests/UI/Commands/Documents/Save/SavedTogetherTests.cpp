@@ -1644,6 +1644,40 @@ TEST_F(SavedElsewhere, AnEarlierVersionLacksNothingIfTheComponentWasSavedElsewhe
     EXPECT_THAT(EarlierVersions::versionsNotShown(*earlier), testing::IsEmpty());
 }
 
+TEST_F(SavedElsewhere, AnAssemblyRefersToNoComponentThatWasSavedInAnotherTeam) {
+    Store::Hub team;
+    Store::Project own;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    ASSERT_TRUE(service.createProject(team.id, "Own", own).isOk());
+    Document* const pin = design("Pin");
+    const HString pinId = ToHString(pin->lineageId());
+    run("Dashboard.ActivateProject \"" + other.name + "\"");
+    const HString rigId = ToHString(design("Rig", {pin})->lineageId());
+    run("KuCommands.WorkOffline 1");
+    addBody(pin, L"Rod", 2);
+    run("Dashboard.SaveCmd Changed");
+    closeAll();
+    run("Store.Colleague role Pin reader");
+    auto* const browser = CloudBrowser::Browser::get();
+    browser->switchHub(browser->getTenantByHubId(team.id));
+    browser->setLastUsedProjectId(own.id);
+    Ku::ScriptedAnswers::get()->add(L"Save As");
+    const SaveDialogs dialogs;
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return service.item(rigId)->tipVersion == 2; });
+    waitForUploads();
+    EXPECT_EQ(names(own.rootFolderId), std::vector<HString>{"Pin"});
+    EXPECT_EQ(service.references(Store::versionId(rigId, 2)).front().toItemId, pinId);
+    Tests::waitUntil([] {
+        return std::ranges::any_of(NotificationStore::get()->getNotifications(), [](const auto& notice) {
+            return notice.heading == L"Rig" && notice.message.ends_with(L"in another team: Pin (Team).");
+        });
+    });
+    const Document* const rig = open(rigId);
+    EXPECT_EQ(ToHString(root(rig)->instances().front()->linkInfo()->lineageId()), pinId);
+    EXPECT_FALSE(rig->isDirty()) << "the next save must not refer to the other team either";
+}
+
 /// Whether a colleague has saved the assembly meanwhile.
 class ArrivingLater : public SavedElsewhere, public testing::WithParamInterface<bool> {};
 
