@@ -291,10 +291,11 @@ void dropCopiesOfStored() {
 
 }  // namespace
 
-/// Marks a file of another account as offered for recovery. Returns false if it has this mark already. The
-/// mark counts only while the file has the same time, since that account may go on later.
-static bool markOffered(const fs::path& file) {
-    const fs::path mark = file.parent_path() / ".offered";
+/// Marks a file of another account as offered for recovery, or its saves as mentioned. The mark is in
+/// `folder`. Returns false if it was there already. It counts only while the file has the same time, since
+/// that account may go on later.
+static bool markOffered(const fs::path& file, const fs::path& folder) {
+    const fs::path mark = folder / ".offered";
     std::error_code missing, ignored;
     const auto written = fs::last_write_time(file, missing);
     if (missing || (fs::exists(mark, ignored) && fs::last_write_time(mark, ignored) == written))
@@ -302,6 +303,21 @@ static bool markOffered(const fs::path& file) {
     std::ofstream(mark).close();
     fs::last_write_time(mark, written, ignored);
     return true;
+}
+
+/// Says where the work of another person is. It isn't offered for recovery, since it may be none of the
+/// user's business. But he may have used another address himself.
+static void tellOfOther(const HString& account, const IString& address, const fs::path& files) {
+    const IString text = StringTable::getLocalizedString(
+        "KsData", "WorkOfOtherAccount",
+        "This computer also has work of %1%, whose projects are no longer here. Recover Documents doesn't "
+        "list it, since it may be somebody else's. Its files are in %2%.");
+    tellOfCopies(
+        {.type = NotificationInfo::warning,
+         .presentation = NotificationInfo::stickyToast,
+         .id = L"WorkOfOther" + ToIString(account),
+         .heading = StringTable::getLocalizedString("KsData", "WorkOfOtherTitle", "Work of another account"),
+         .message = Strings::sanitizeName((boost::wformat(text) % address % ToIString(files)).str())});
 }
 
 /// The accounts that `formerAccounts` returns while `user` is signed in.
@@ -324,14 +340,21 @@ void offerFilesOfFormerAccounts(const HString& user) {
     bool areEarlierMissing = false;
     for (const fs::path& uploads : folderEntries(PathInfo::uploadsDirectory())) {
         const HString account = uploads.filename();
-        if (account == user || service().user(account) || service().localUserId().empty() ||
-            Accounts::get()->isOfOther(account))
+        if (account == user || service().user(account) || service().localUserId().empty())
             continue;
-        former.accounts.insert(account);
+        const fs::path files = PathInfo::cloudCacheDirectory() / account;
         FileCache cache;
-        cache.open(PathInfo::cloudCacheDirectory() / account);
+        cache.open(files);
+        if (const IString address = Accounts::get()->addressOfOther(account); !address.empty()) {
+            if (std::ranges::any_of(cache.files(),
+                                    [](const auto& file) { return !file.isReady() || isLost(file); }) &&
+                markOffered(uploads, files))
+                tellOfOther(account, address, files);
+            continue;
+        }
+        former.accounts.insert(account);
         const auto offer = [&](const CloudFile& cached, const fs::path& file) {
-            if (!markOffered(file))
+            if (!markOffered(file, file.parent_path()))
                 return;
             areEarlierMissing |= lacksEarlier(cached, cache.files());
             const Status kept = keepForRecovery(file, copyOf(cached, false, loss));

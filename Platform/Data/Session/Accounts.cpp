@@ -175,11 +175,11 @@ void Accounts::rememberOwner() {
         appLog(LogType::warning, status.toString());
 }
 
-bool Accounts::isOfOther(const HString& userId) const {
+IString Accounts::addressOfOther(const HString& userId) const {
     const auto owner = projectOwner();
     std::lock_guard lock(mutex_);
     const IString address = readJSONFile(accountsFile())["addresses"][userId].asIString();
-    return owner && !address.empty() && !Strings::equalIgnoringCase(address, ToIString(owner->email));
+    return owner && !Strings::equalIgnoringCase(address, ToIString(owner->email)) ? address : IString();
 }
 
 Status Accounts::restoreOwner() const {

@@ -24,11 +24,11 @@ public:
     /// The person who has made the account to which the projects belong. He may have no password here, since
     /// the projects came with a backup from another computer.
     std::optional<Store::User> projectOwner() const;
-    /// Called at sign-in. Remembers the address of the `projectOwner`, for `isOfOther`.
+    /// Called at sign-in. Remembers the address of the `projectOwner`, for `addressOfOther`.
     void rememberOwner();
-    /// Whether this former account, which the service doesn't know any more, belongs to somebody else than
-    /// the `projectOwner`, according to their addresses.
-    bool isOfOther(const HString& userId) const;
+    /// The address of this former account, which the service doesn't know any more. Empty if it is that of
+    /// the `projectOwner`, or one of them is unknown.
+    IString addressOfOther(const HString& userId) const;
     /// Called when the service's data are opened. If they are a backup from before the user made his account,
     /// they have only a guessed name for him. This gives him back the name and the address of his account,
     /// with which he signs in.

@@ -650,8 +650,18 @@ TEST_F(Copies, OfUnsavedWorkStayWithTheirPersonWhenTheProjectsOfAnotherComputerC
     fs::remove(somebody);
     service.close();
     for (const HString email : {"bob@example.com", "ann@example.com"}) {
+        Ks::NotificationStore::get()->clearNotifications();
         putBack(another, [&] { become(email); });
         signInAs(email);
+        Tests::waitUntil([] { return Ks::Application::get()->tasks()->empty(); });
+        const auto notices = Ks::NotificationStore::get()->getNotifications();
+        EXPECT_EQ(std::ranges::count_if(notices,
+                                        [](const auto& notice) {
+                                            return notice.message.find(L"work of ann@example.com") !=
+                                                   Ks::IString::npos;
+                                        }),
+                  email == "bob@example.com")
+            << "he may have used both addresses";
         const auto copies = recoveryCopies();
         EXPECT_EQ(std::ranges::any_of(copies, [](const auto& copy) { return noteOf(copy) == "unsaved"; }),
                   email == "ann@example.com")
