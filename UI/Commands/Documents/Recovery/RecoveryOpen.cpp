@@ -226,17 +226,15 @@ void warnOfNewerWork(const Ks::Document* document, const Ks::AutoSavedFileInfo& 
     const Ks::IString name = Ks::Strings::sanitizeName(copy.fileName),
                       time = formatSavedTime(copy.fileSavedTime);
     const Ks::IString text =
-        !document->isCloud()
-            ? localizedString(
-                  "CrashRecoveryFileWarning",
-                  "Veltra has recovered %1% from Recovery at %2%.\nbut its file has newer changes. "
-                  "Use \" Save As \" if you want to keep both.")
+        !document->isCloud() ? localizedString("CrashRecoveryFileWarning",
+                                               "Veltra has recovered %1% from Recovery at %2%, but its file "
+                                               "has newer changes. Use Save As if you want to keep both.")
         : Ks::DesignStates::get()->of(*document).isReadOnly()
             ? worded("CrashRecoveryReadOnlyWarning",
-                     "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer version, and the "
-                     "design is read-only. Use \" Save As \" if you want to keep what was recovered.",
-                     "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer change, and the "
-                     "design is read-only. Use \" Save As \" if you want to keep what was recovered.")
+                     "Veltra has recovered %1% from Recovery at %2%, but there is a newer version, and the "
+                     "design is read-only. Use Save As if you want to keep what was recovered.",
+                     "Veltra has recovered %1% from Recovery at %2%, but there is a newer change, and the "
+                     "design is read-only. Use Save As if you want to keep what was recovered.")
             : worded("CrashRecoveryInputWarning",
                      "Veltra has recovered %1% from Recovery at %2%.\nbut there is a newer version. Use \" "
                      "Save As Latest \" if you want to save it as the latest version.",

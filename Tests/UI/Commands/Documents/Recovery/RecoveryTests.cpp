@@ -287,7 +287,7 @@ TEST_F(Recovery, BringsBackASaveWhoseUploadWasCancelledBeforeAColleagueChangedTh
     const struct {
         HString change, name, advice;
     } cases[] = {{"save", "To save", "Use \" Save As Latest \""},
-                 {"convert", "To convert (Configuration 1)", "Use \" Save As \""}};
+                 {"convert", "To convert (Configuration 1)", "Use Save As if"}};
     for (const auto& [change, shownName, advice] : cases) {
         SCOPED_TRACE(change);
         const HString name = "To " + change, id = ToHString(design(name)->lineageId());
