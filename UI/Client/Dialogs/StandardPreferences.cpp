@@ -161,7 +161,8 @@ const Preference rows[] = {
     {P::saving, "backups", "Keep recovery backups of unsaved work",
      [] { return P::checkBox(autoSave().performCrashRecovery); }},
     {P::saving, "saveOnClose", "Automatic save on close",
-     [] { return P::checkBox(autoSave().performAutoSaveOnClose); }},
+     [] { return P::checkBox(autoSave().performAutoSaveOnClose); },
+     "For designs in projects. Before a file on this computer is replaced, Veltra still asks."},
     {P::saving, "drawingCopyWarning", "Warn when a copy has too many drawings",
      [] { return P::checkBox(Ks::GeneralOptionGroup::get()->warnDrawingCopyLimitExceeded); }},
 
