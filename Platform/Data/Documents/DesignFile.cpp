@@ -325,10 +325,14 @@ bool isLocked(const fs::path& path) {
     return held;
 }
 
+bool isArchive(const IString& path) {
+    return Strings::equalIgnoringCase(ToIString(toPath(path).extension()), L".v3z");
+}
+
 /// Whether the file's extension says that it isn't a design.
 bool isOtherType(const IString& path) {
     const std::string extension = toPath(path).extension().string();
-    return !extension.empty() && extension != ".v3z" && !DocumentMgr::get()->documentType(extension);
+    return !extension.empty() && !isArchive(path) && !DocumentMgr::get()->documentType(extension);
 }
 
 std::unique_ptr<ZipPackage> openPackage(const IString& path, Status& status) {
@@ -365,7 +369,11 @@ Result guarded(const IString& path, Status& status, const Read& read) {
     } catch (const std::exception& error) {
         appLog(LogType::error, ToHString(path) + ": " + error.what());
     }
-    status.addError(text("DesignDamaged", "The file is damaged or no design: ") + path, "DAMAGED");
+    const IString reason =
+        isArchive(path)
+            ? text("DesignInArchive", "This file is an archive. Open it, save its design, and use that: ")
+            : text("DesignDamaged", "The file is damaged or no design: ");
+    status.addError(reason + path, "DAMAGED");
     return {};
 }
 
