@@ -5,6 +5,7 @@
 #include "Platform/Base/Option.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandContext.h"
 #include "UI/Client/Framework/CommandTranscript.h"
@@ -42,6 +43,23 @@ QString suffixOf(const QString& filter) {
     return first.match(filter).captured(1);
 }
 
+/// Whether the filters name this extension.
+bool isNamed(const QString& filters, const QString& extension) {
+    static const QRegularExpression between("[ ();]+");
+    return filters.split(between).contains("*." + extension, Qt::CaseInsensitive);
+}
+
+/// Returns an error if something else would be written to a design's file. In the dialog, such a name gets
+/// another extension.
+Ks::Status checkKind(const std::filesystem::path& file, const Ks::IString& filters) {
+    const Ks::IString extension = Ks::ToIString(file.extension());
+    const bool takesAll = filters.find(L"(*)") != Ks::IString::npos;
+    if (takesAll || !Ks::DocumentMgr::get()->documentType(extension) ||
+        isNamed(Ks::toQString(filters), Ks::toQString(extension.substr(1))))
+        return {};
+    return Ks::StatusCode::makeError(L"This would replace a design: " + Ks::ToIString(file));
+}
+
 /// A file dialog that adds the extension to names such as "Lamp 1.2" too. Qt takes "2" for an extension.
 class Dialog : public QFileDialog {
 public:
@@ -51,9 +69,7 @@ protected:
     void accept() override {
         auto* const name = findChild<QLineEdit*>("fileNameEdit");
         const QFileInfo file(directory(), name ? name->text() : QString());
-        static const QRegularExpression between("[ ();]+");
-        const bool isKnown =
-            nameFilters().join(' ').split(between).contains("*." + file.suffix(), Qt::CaseInsensitive);
+        const bool isKnown = isNamed(nameFilters().join(' '), file.suffix());
         if (!file.suffix().isEmpty() && !defaultSuffix().isEmpty() && !isKnown && !file.isDir())
             name->setText(name->text() + '.' + defaultSuffix());
         QFileDialog::accept();
@@ -77,7 +93,9 @@ FileDialog::Filenames scripted(const Question& question) {
     }
     const auto file = Ks::FileUtil::fullPath(answer);
     if (saving) {
-        if (const Ks::Status status = Ks::FileUtil::checkFolder(file); status.isError()) {
+        Ks::Status status = Ks::FileUtil::checkFolder(file);
+        status += checkKind(file, question.filter);
+        if (status.isError()) {
             Ks::TextCommandMgr::get()->fail(status.toString());
             return {};
         }
