@@ -183,12 +183,15 @@ bool isBeingWritten(const fs::path& file) {
     return handle >= 0 && ::fcntl(handle, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
 }
 
-/// Copies a file of the user, unless another program is still writing it. The copy would lack the rest.
+/// Copies a file of the user, unless another program is still writing it. The copy would lack the rest, or
+/// mix the former content with the new one.
 Status copyComplete(const fs::path& source, const fs::path& copy) {
-    const Status copied = isBeingWritten(source) ? Status() : FileUtil::copy(source, copy);
     std::error_code error;
+    const auto written = fs::last_write_time(source, error);
+    const Status copied = isBeingWritten(source) ? Status() : FileUtil::copy(source, copy);
     if (copied.isError() ||
-        (fs::exists(copy, error) && fs::file_size(copy, error) == fs::file_size(source, error)))
+        (fs::exists(copy, error) && fs::file_size(copy, error) == fs::file_size(source, error) &&
+         fs::last_write_time(source, error) == written))
         return copied;
     return StatusCode::makeError(
         text("FileBeingWritten",

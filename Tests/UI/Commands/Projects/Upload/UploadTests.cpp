@@ -14,6 +14,7 @@
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "Platform/Data/Session/Notifications.h"
+#include "Tests/Support/ChangedFile.h"
 #include "Tests/Support/EndedReaders.h"
 #include "Tests/Support/FullDisk.h"
 #include "Tests/Support/HeldUploads.h"
@@ -859,6 +860,11 @@ TEST_F(Upload, AFileFailsByItselfAndTheOthersWaitForTheConnection) {
     EXPECT_THAT(refused, HasSubstr("still writing"));
     unfinished.close();
     upload({local / "half.txt"});
+    {
+        const Tests::ChangedFile rewritten(file("mixed.txt"));
+        ASSERT_TRUE(rewritten.isHeld());
+        EXPECT_THAT(ToHString(start({local / "mixed.txt"}).toString()), HasSubstr("still writing"));
+    }
     EXPECT_THAT(names(inbox.id), ElementsAre("a", "half", "whole", "z"));
 }
 
