@@ -82,6 +82,8 @@ StrongRef<Document> Translator::toDesign(const IString& path, Status& status) co
         Status status;
     };
     const auto outcome = std::make_shared<Outcome>();
+    std::error_code missing;
+    const auto written = fs::last_write_time(file, missing);
     const bool wanted = LongWork::read(title, [this, path, document, outcome](Progress&) {
         constexpr double readingPart = 0.6;
         try {
@@ -111,6 +113,13 @@ StrongRef<Document> Translator::toDesign(const IString& path, Status& status) co
                             ToIString(file));
         return nullptr;
     }
+    // A file that was deleted meanwhile has still been read to its end.
+    if (const auto now = fs::last_write_time(file, missing); !missing && now != written)
+        status.addWarning(
+            StringTable::getLocalizedString("Platform", "ChangedWhileRead",
+                                            "Another program has changed this file while it was being read. "
+                                            "Open it again when it is complete: ") +
+            path);
     document->setDocumentNameSilently(ToIString(file.stem()));
     document->markDirty(false);
     return document;
