@@ -33,6 +33,8 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
     if (!Ku::SessionMgr::primarySessionMgrActive())
         Ku::SessionMgr::activate(0);
 
+    const std::filesystem::path source = isCloud ? std::filesystem::path() : Ks::toPath(path);
+    const auto written = Ku::Commands::Utils::timeOf(source);
     Ks::Document* const document = translator->open(*options, translation, status);
     const bool forScript = definition && context && context->runAPIMode();
     if (forScript) {
@@ -64,8 +66,7 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
         Ks::DocumentEventSource::get()->fireNonVeltraCADDocumentOpened(foreign);
     }
     if (!markDirty)
-        Ku::Commands::Utils::noteOnlyLookedAt(*document,
-                                              isCloud ? std::filesystem::path() : Ks::toPath(path));
+        Ku::Commands::Utils::noteOnlyLookedAt(*document, source, written);
     return document;
 }
 

@@ -46,8 +46,11 @@ bool checkNameOfVersion(const Ks::Document& document, ConfigurationState state, 
 bool isConfigurationPending(Ks::Document* document);
 
 /// Remembers that the user only looks at this design, which was opened from a file of another program. Until
-/// one of the two changes, closing the design asks nothing.
-void noteOnlyLookedAt(const Ks::Document& document, const std::filesystem::path& file);
+/// one of the two changes, closing the design asks nothing. `written` is the file's time before it was read.
+void noteOnlyLookedAt(const Ks::Document& document, const std::filesystem::path& file,
+                      std::filesystem::file_time_type written);
+/// When the file was last written; the earliest possible time if it doesn't exist.
+std::filesystem::file_time_type timeOf(const std::filesystem::path& file);
 bool isOnlyLookedAt(const Ks::Document& document);
 /// Whether the user would lose changes of his own if these changed designs closed without being saved.
 bool areOwnChanges(const std::vector<Ks::Document*>& lost);

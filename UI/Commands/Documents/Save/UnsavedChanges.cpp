@@ -112,13 +112,7 @@ struct LookedAt {
     Ks::StepOrder::State state;
     std::filesystem::path file;
     /// When the file was written that the design shows.
-    std::filesystem::file_time_type written = timeOf(file);
-
-    /// The earliest possible time if the file doesn't exist.
-    static std::filesystem::file_time_type timeOf(const std::filesystem::path& file) {
-        std::error_code missing;
-        return std::filesystem::last_write_time(file, missing);
-    }
+    std::filesystem::file_time_type written;
 };
 /// By the documents' ids in this session.
 std::map<std::uint32_t, LookedAt> lookedAt;
@@ -457,14 +451,21 @@ OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, DocumentName name
     return mayClose(settleUnsavedWork(document, name));
 }
 
-void noteOnlyLookedAt(const Ks::Document& document, const std::filesystem::path& file) {
-    lookedAt.insert_or_assign(document.sessionWideID(), LookedAt{Ks::StepOrder::stateOf(document), file});
+std::filesystem::file_time_type timeOf(const std::filesystem::path& file) {
+    std::error_code missing;
+    return std::filesystem::last_write_time(file, missing);
+}
+
+void noteOnlyLookedAt(const Ks::Document& document, const std::filesystem::path& file,
+                      std::filesystem::file_time_type written) {
+    lookedAt.insert_or_assign(document.sessionWideID(),
+                              LookedAt{Ks::StepOrder::stateOf(document), file, written});
 }
 
 bool isOnlyLookedAt(const Ks::Document& document) {
     const auto found = lookedAt.find(document.sessionWideID());
     return found != lookedAt.end() && found->second.state == Ks::StepOrder::stateOf(document) &&
-           LookedAt::timeOf(found->second.file) == found->second.written;
+           timeOf(found->second.file) == found->second.written;
 }
 
 bool areOwnChanges(const Documents& lost) {

@@ -140,7 +140,7 @@ TEST_F(UnsavedChanges, AreAskedAboutWithTheMessagesOfListeners) {
 }
 
 TEST_F(UnsavedChanges, AreAskedAboutOnlyIfTheUserHasDoneMoreThanLookAtAForeignFile) {
-    Ku::Commands::Utils::noteOnlyLookedAt(*document, {});
+    Ku::Commands::Utils::noteOnlyLookedAt(*document, {}, Ku::Commands::Utils::timeOf({}));
     EXPECT_EQ(close({}), OpCode::done);
     document->markChange();
     EXPECT_EQ(close({L"Cancel"}), OpCode::keepOpen);

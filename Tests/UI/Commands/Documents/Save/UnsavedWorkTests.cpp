@@ -9,6 +9,7 @@
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Tests/Support/ChangedFile.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
@@ -601,6 +602,22 @@ TEST_F(UnsavedWorkTest, IsAskedAboutIfAFileThatWasOnlyLookedAtHasChanged) {
         Ku::ScriptedAnswers::get()->clear();
         closeAll();
     }
+}
+
+TEST_F(UnsavedWorkTest, IsAskedAboutIfTheFileHasChangedWhileItWasRead) {
+    const auto file = Tests::newFolder() / "Wedge.stl";
+    std::filesystem::copy_file(Tests::sourceFolder() / "Tests/Files/Wedge.stl", file);
+    {
+        const Tests::ChangedFile rewritten(file);
+        ASSERT_TRUE(rewritten.isHeld());
+        EXPECT_THAT(
+            ToHString(attempt("Commands.Start OpenDocumentCommand path string::" + file.string()).message),
+            testing::HasSubstr("changed this file while it was being read"));
+    }
+    Ku::ScriptedAnswers::get()->add(L"Cancel");
+    attempt("KuClientCommands.CloseDocumentCmd");
+    EXPECT_EQ(documents->documents(), 1);
+    Ku::ScriptedAnswers::get()->clear();
 }
 
 TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAReplay) {
