@@ -3,6 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Option.h"
+#include "Platform/Base/Replays.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -57,8 +58,12 @@ private:
 };
 
 /// The recorded answers for the message boxes of one line of a script. `step` is the number of this line, as
-/// `TranscriptMgr::step` counts. Unused answers are dropped with the line.
+/// `TranscriptMgr::step` counts. Unused answers are dropped with the line. Those of a replay's last line
+/// would otherwise answer what the user is asked next.
 struct RecordedAnswers {
+    RecordedAnswers() {
+        Ks::addReplayObserver([this](bool) { buttons.clear(); });
+    }
     std::deque<Ks::IString> buttons;
     int step = 0;
     /// The number of existing `WithoutRecordedAnswers`.

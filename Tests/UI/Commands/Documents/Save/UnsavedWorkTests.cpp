@@ -637,6 +637,20 @@ TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAReplay) {
     }
 }
 
+TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAnAnswerThatAReplayHasNotNeeded) {
+    part();
+    const auto script = Tests::newFolder() / "close.txt";
+    FileUtil::writeFile(script,
+                        "Document.PartNumber P-7\nTranscripting.Answer \"Don't Save\"\n"
+                        "KuClientCommands.CloseDocumentCmd");
+    Status status;
+    TranscriptMgr::get()->replay(script, status);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString());
+    addBody(part(), L"Rod", 2);
+    EXPECT_NE(attempt("KuClientCommands.CloseDocumentCmd").code, 0);
+    EXPECT_EQ(documents->documents(), 1);
+}
+
 TEST_F(UnsavedWorkTest, OfTheUserIsNotGivenUpByAReplayAfterAnotherOne) {
     const auto replay = [](const HString& line) {
         const auto script = Tests::newFolder() / "steps.txt";
