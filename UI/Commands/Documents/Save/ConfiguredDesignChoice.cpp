@@ -1,4 +1,4 @@
-#include "Platform/Base/Transcript.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
@@ -50,23 +50,20 @@ Ks::IString whatBecomesOfHistory() {
         "stay in the history of the default configuration.");
 }
 
-/// Adds the reason to the status for scripts, which may have answered the message box beforehand.
-SaveConfiguration refuseOffline(const Ks::Document& document, Ks::Status& status) {
-    MessageBox::error(localizedString("CannotConvertOffline",
-                                      "<b>%1%</b> can only be saved as a <b>Configured Design</b>. Go "
-                                      "online, then save it again.",
-                                      Ks::Strings::sanitizeName(document.documentName())),
+SaveConfiguration refuseOffline(const Ks::Document& document) {
+    const auto reason = [](const Ks::IString& name) {
+        return localizedString(
+            "CannotConvertOffline",
+            "%1% can't be converted to a Configured Design offline. Go online, then save it again.", name);
+    };
+    MessageBox::error(reason(Ks::Strings::sanitizeName(document.documentName())),
                       localizedString("CDConvertBlocked", "Cannot convert while offline"));
-    status.addError(localizedString("NotConvertedOffline",
-                                    "%1% can only be saved as a Configured Design. Go online, then save it "
-                                    "again.",
-                                    document.documentName()),
-                    "CANCELLED");
-    status.reported(true);
+    // A script may have answered the message beforehand, but its line fails all the same.
+    Ks::TextCommandMgr::get()->fail(reason(document.documentName()));
     return cancelled;
 }
 
-SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave, Ks::Status& status) {
+SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {
     const Ks::IString name = Ks::Strings::sanitizeName(document->documentName());
     const Ks::IString noColumns = localizedString("SaveNoColumnsTitle", "No configured columns");
     if (state == State::choose) {
@@ -105,7 +102,7 @@ SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave, K
         return question.ask(offerDontSave);
     }
     if (isOffline())
-        return refuseOffline(*document, status);
+        return refuseOffline(*document);
     Question question(
         localizedString("ConvertToCDTitle", "Convert to configured design"),
         localizedString(
@@ -128,7 +125,7 @@ bool isConfigurationPending(Ks::Document* document) {
 }
 
 SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bool offerDontSave,
-                                         bool promptsAllowed, CommandContext* context, Ks::Status& status) {
+                                         bool promptsAllowed, CommandContext* context) {
     const auto* const name = argumentName("ConfigSaveState");
     const bool apiMode = context && context->runAPIMode();
     int given = 0;
@@ -136,24 +133,21 @@ SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bo
     const auto initial = State(isGiven ? given : Ks::IConfigMemberUtil::get()->saveState(document, apiMode));
 
     SaveConfiguration answer{initial};
-    if (saveAs) {
-        const bool converts = initial == State::convert && !Ks::TranscriptMgr::get()->replaying();
-        if (converts || initial == State::mustConvert)
-            answer.state = State::configured;
-        else if (initial == State::mayConvert)
-            answer.state = State::choose;
-    }
+    if (saveAs && (initial == State::convert || initial == State::mustConvert))
+        answer.state = State::configured;
+    else if (saveAs && initial == State::mayConvert)
+        answer.state = State::choose;
     const bool isQuestion = answer.state >= State::choose && answer.state <= State::mayConvert;
     // A script may have given the answer beforehand. If nobody can be asked, the rows of the table are kept.
     if (isQuestion && (promptsAllowed || ScriptedAnswers::get()->automated()))
-        answer = ask(document, answer.state, offerDontSave, status);
+        answer = ask(document, answer.state, offerDontSave);
     else if (isQuestion)
         answer = answer.state == State::choose ? SaveConfiguration{State::configured} : cancelled;
     if (answer.action != SaveAction::save)
         return answer;
     // Scripts and recordings come here without the question.
     if (answer.state == State::convert && isOffline())
-        return refuseOffline(*document, status);
+        return refuseOffline(*document);
     if (context && (answer.state != initial || (apiMode && !isGiven)))
         context->addArgument(name, int(answer.state));
     return answer;

@@ -154,7 +154,7 @@ OpCode saveInPlace(Ks::Document* document, SaveOptions options, Ks::Status& stat
     if (asLatest)
         options.kind = SaveKind::asLatest;
     const SaveConfiguration configuration =
-        querySaveConfiguration(document, false, false, true, options.context, status);
+        querySaveConfiguration(document, false, false, true, options.context);
     if (configuration.action != SaveAction::save) {
         appLog(Ks::LogType::information, "The save was cancelled at the question about configurations");
         return OpCode::keepOpen;

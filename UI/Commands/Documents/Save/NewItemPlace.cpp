@@ -208,7 +208,7 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
     const bool interactive = options.dialogs && !Ks::Test::TestMgr::testContext() &&
                              !Ks::ApplicationOptions::isNoInteractiveUser();
     const SaveConfiguration configuration =
-        querySaveConfiguration(document, isCopy, offerDontSave, interactive, options.context, status);
+        querySaveConfiguration(document, isCopy, offerDontSave, interactive, options.context);
     if (configuration.action != SaveAction::save)
         return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
     if (!checkNameOfVersion(*document, configuration.state, status))

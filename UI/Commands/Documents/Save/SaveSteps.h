@@ -35,10 +35,9 @@ struct SaveConfiguration {
     SaveAction action = SaveAction::save;
 };
 /// Returns how to save the design, and asks the user if necessary. An answer in `context` is used. A new
-/// answer is stored there for recordings and for later steps of the same save. `context` may be null. The
-/// status gets an error if the design can't be saved now.
+/// answer is stored there for recordings and for later steps of the same save. `context` may be null.
 SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bool offerDontSave,
-                                         bool promptsAllowed, CommandContext* context, Ks::Status& status);
+                                         bool promptsAllowed, CommandContext* context);
 /// Returns false, with an error in the status, if the next version was given a name, but will be one of a
 /// configured design, which can't have it.
 bool checkNameOfVersion(const Ks::Document& document, ConfigurationState state, Ks::Status& status);

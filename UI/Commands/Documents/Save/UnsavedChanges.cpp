@@ -477,11 +477,10 @@ OpCode saveClosingDirtyDocument(Ks::Document* document) {
     if (!checkIfProperLocationSetForCIP(document, document->projectId()))
         return OpCode::keepOpen;
     CommandContext context(CommandContext::programCode);
-    Ks::Status status;
-    const SaveConfiguration configuration =
-        querySaveConfiguration(document, false, true, true, &context, status);
+    const SaveConfiguration configuration = querySaveConfiguration(document, false, true, true, &context);
     if (configuration.action != SaveAction::save)
         return configuration.action == SaveAction::dontSave ? OpCode::dontSave : OpCode::keepOpen;
+    Ks::Status status;
     const OpCode result =
         DocumentUtils::saveDocument(document, status, {.closing = true, .context = &context});
     if (status.isError())

@@ -2,6 +2,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
@@ -90,6 +91,21 @@ TEST_F(SavesInProjects, GoToTheChosenProjectAlsoIfAScriptSavesAFileWhileTheDialo
     waitForUploads();
     EXPECT_THAT(names(home), testing::ElementsAre("Users"));
     EXPECT_TRUE(std::filesystem::exists(file));
+}
+
+TEST_F(SavesInProjects, OfACopyNeedNoConversionAndAreReplayedOffline) {
+    design("Lamp");
+    run("Configurations.Add Short");
+    run("KuCommands.WorkOffline 1");
+    const auto script = Tests::newFolder() / "steps.txt";
+    Ks::FileUtil::writeFile(script, "Document.SaveAs Copy");
+    Ks::Status status;
+    Ks::TranscriptMgr::get()->replay(script, status);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(shown()->documentName(), L"Copy");
+    EXPECT_TRUE(shown()->isConfiguredDesign());
+    run("KuCommands.WorkOffline 0");
+    waitForUploads();
 }
 
 TEST_F(UnsavedChanges, AreNotSavedInTheFormerPlaceOfAFolderOrDiskThatHasGone) {
@@ -279,13 +295,11 @@ TEST_F(UnsavedChanges, OfConfiguredDesignsAreSavedAsTheUserChooses) {
         // A script is asked also if the window wouldn't ask, so these cases are about the window.
         Ku::ScriptedAnswers::get()->automated(one.prompts);
         Ku::CommandContext context(Ku::CommandContext::programCode);
-        Ks::Status status;
-        const auto answer = querySaveConfiguration(document, one.saveAs, true, one.prompts, &context, status);
+        const auto answer = querySaveConfiguration(document, one.saveAs, true, one.prompts, &context);
         EXPECT_EQ(answer.state, one.result) << "case " << &one - cases;
         EXPECT_EQ(answer.action, one.action) << "case " << &one - cases;
         if (answer.action == SaveAction::save) {
-            const auto again =
-                querySaveConfiguration(document, one.saveAs, true, one.prompts, &context, status);
+            const auto again = querySaveConfiguration(document, one.saveAs, true, one.prompts, &context);
             EXPECT_EQ(again.state, one.result) << "the same run does not ask twice, case " << &one - cases;
         }
         Ku::ScriptedAnswers::get()->clear();
