@@ -183,13 +183,16 @@ using Utils::DocumentUtils;
 using Save = std::function<bool(Ks::Document*, const DocumentUtils::FolderPointer&, Ks::Status&)>;
 
 /// Records a command that saves the same item, since a replay can't use the data panel.
-void record(const Ks::Document& saved) {
+void record(Ks::Document& saved, bool hasAsked) {
     using Args = CyclonNewItemCmdDef;
-    const std::pair<const Ks::UniqueString*, CommandContext::Argument> arguments[] = {
+    std::vector<std::pair<const Ks::UniqueString*, CommandContext::Argument>> arguments{
         {Args::saveExisting(), std::int64_t(1)},
         {Args::isSaveAs(), std::int64_t(1)},
         {Args::itemName(), saved.documentName()},
         {Args::parentFolder(), saved.parentFolderUrn()}};
+    if (hasAsked)
+        arguments.emplace_back(Utils::argumentName("ConfigSaveState"),
+                               Utils::answerAboutConfigurations(&saved, true));
     IString line = L"Commands.Start CyclonNewItemCommand";
     for (const auto& [name, value] : arguments)
         line +=
@@ -205,8 +208,9 @@ bool saveCurrent(const HString& folderId, const Save& save) {
     const Ks::StrongRef<Ks::Document> document = session ? session->document() : nullptr;
     if (status.isOk() && !document)
         status.addError(localizedString("DataPanel_NothingToSave", "Open the design that you want to save."));
+    const bool asks = document && Utils::asksAboutConfigurations(document.get());
     if (status.isOk() && save(document.get(), folder, status) && status.isOk()) {
-        record(*document);
+        record(*document, asks);
         DataPanel::updateItemsInsideCurrentFolder(folder->mergedProjectJson().toIString());
         return true;
     }

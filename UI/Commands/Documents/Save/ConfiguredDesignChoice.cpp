@@ -124,6 +124,15 @@ bool isConfigurationPending(Ks::Document* document) {
     return state == State::convert || state == State::mustConvert || state == State::mayConvert;
 }
 
+bool asksAboutConfigurations(Ks::Document* document) {
+    return State(Ks::IConfigMemberUtil::get()->saveState(document, false)) > State::convert;
+}
+
+std::int64_t answerAboutConfigurations(Ks::Document* saved, bool isNew) {
+    const auto state = State(Ks::IConfigMemberUtil::get()->saveState(saved, false));
+    return std::int64_t(state == State::configured && !isNew ? State::convert : state);
+}
+
 SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bool offerDontSave,
                                          bool promptsAllowed, CommandContext* context) {
     const auto* const name = argumentName("ConfigSaveState");
@@ -133,7 +142,10 @@ SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bo
     const auto initial = State(isGiven ? given : Ks::IConfigMemberUtil::get()->saveState(document, apiMode));
 
     SaveConfiguration answer{initial};
-    if (saveAs && (initial == State::convert || initial == State::mustConvert))
+    // A recorded save that has converted the design can be replayed after that.
+    if (initial == State::convert && (saveAs || document->isConfiguredDesign()))
+        answer.state = State::configured;
+    else if (saveAs && initial == State::mustConvert)
         answer.state = State::configured;
     else if (saveAs && initial == State::mayConvert)
         answer.state = State::choose;

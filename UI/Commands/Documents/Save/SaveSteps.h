@@ -43,6 +43,10 @@ SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bo
 bool checkNameOfVersion(const Ks::Document& document, ConfigurationState state, Ks::Status& status);
 /// Whether saving the design converts it to a configured one, or asks the user about that.
 bool isConfigurationPending(Ks::Document* document);
+/// For saves that are recorded in a line of their own. If the first returns true before the save, the line
+/// needs `ConfigSaveState` with the answer that the second returns after it. Otherwise a replay would ask.
+bool asksAboutConfigurations(Ks::Document* document);
+std::int64_t answerAboutConfigurations(Ks::Document* saved, bool isNew);
 
 /// Remembers that the user only looks at this design, which was opened from a file of another program. Until
 /// one of the two changes, closing the design asks nothing. `written` is the file's time before it was read.

@@ -156,7 +156,7 @@ OpCode recorded(Ks::Document* document, DocumentSession* session, bool saveAs,
         for (const auto& [name, lineage] : namedAmong(saved))
             add(name, lineage);
     }
-    const bool isNew = saveAs || document->path().empty();
+    const bool isNew = saveAs || document->path().empty(), asks = asksAboutConfigurations(document);
     const OpCode result = [&save] {
         const Ks::UnrecordedSteps unrecorded;
         return save();
@@ -169,6 +169,8 @@ OpCode recorded(Ks::Document* document, DocumentSession* session, bool saveAs,
         add(CyclonNewItemCmdDef::itemName(), document->documentName());
         add(CyclonNewItemCmdDef::parentFolder(), document->parentFolderUrn());
     }
+    if (document->isCloud() && asks)
+        add(argumentName("ConfigSaveState"), answerAboutConfigurations(document, isNew));
     const Ks::IString command = document->isCloud() ? L"CyclonSave" : L"SaveDocument";
     transcripts->write(L"Commands.Start " + command + (saveAs ? L"AsCommand" : L"Command") + words);
     return result;

@@ -11,6 +11,7 @@
 #include "Platform/Data/Session/BaseAuth.h"
 #include "Platform/Data/Session/Notifications.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
+#include "UI/Commands/Dashboard/DashboardUtils.h"
 #include "UI/Commands/Documents/Save/DocumentUtility.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/CommandRun.h"
@@ -20,6 +21,7 @@
 
 using namespace Ku::Commands::Utils;
 using OpCode = DocumentUtils::OpCode;
+using namespace std::string_literals;
 
 namespace {
 
@@ -91,6 +93,65 @@ TEST_F(SavesInProjects, GoToTheChosenProjectAlsoIfAScriptSavesAFileWhileTheDialo
     waitForUploads();
     EXPECT_THAT(names(home), testing::ElementsAre("Users"));
     EXPECT_TRUE(std::filesystem::exists(file));
+}
+
+TEST_F(SavesInProjects, AreReplayedWithTheUsersAnswerAboutConfigurations) {
+    struct Case {
+        const char* way;
+        bool isStored;
+        std::string answer;
+        /// The newest version after each replay.
+        std::vector<int> versions;
+    };
+    const Case cases[] = {{"Save Here", false, "Standard", {1}},
+                          {"Close", false, "Standard", {1}},
+                          {"Close", false, "Configured", {1}},
+                          {"Close", true, "Standard", {2, 3}},
+                          // Only the first one converts the design, which makes a new item of it.
+                          {"Close", true, "Configured", {1, 2}}};
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    int number = 0;
+    for (const auto& [way, isStored, answer, versions] : cases) {
+        SCOPED_TRACE(way + (isStored ? ", stored, "s : ", ") + answer);
+        const std::string name = "Lamp " + std::to_string(++number);
+        if (isStored)
+            design(name)->close();
+        const auto script = Tests::newFolder() / "steps.txt";
+        ASSERT_TRUE(transcripts->startRecording(script).isOk());
+        run(isStored ? "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=" +
+                           ownProject().name + "/" + name + "\""
+                     : "Commands.Start NewDocumentCommand");
+        transcripts->write(L"-Configurations.Add Short");
+        run("Configurations.Add Short");
+        if (way == "Close"s)
+            run("Test.Answer Save");
+        run("Test.Answer " + answer);
+        if (way == "Save Here"s) {
+            EXPECT_TRUE(Ku::Commands::DashboardUtils::SaveCurrentDocument(name, home));
+        } else {
+            if (!isStored)
+                run("Test.Dialog editName \"" + name + "\"");
+            click({isStored ? L"save" : L"SaveButton"});
+            run("Commands.Start CloseDocumentCommand");
+        }
+        transcripts->endRecording();
+
+        waitForUploads();
+        closeAll();
+        ASSERT_TRUE(service.trashItem(item(name, home).id).isOk());
+        if (isStored)
+            design(name)->close();
+        for (const int version : versions) {
+            Ks::Status status;
+            transcripts->replay(script, status);
+            EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+            waitForUploads();
+            const Ks::Store::Item saved = item(name, home);
+            EXPECT_EQ(saved.tipVersion, version);
+            EXPECT_EQ(open(saved.id)->isConfiguredDesign(), answer == "Configured");
+            closeAll();
+        }
+    }
 }
 
 TEST_F(SavesInProjects, OfACopyNeedNoConversionAndAreReplayedOffline) {
