@@ -117,11 +117,16 @@ struct LookedAt {
 /// By the documents' ids in this session.
 std::map<std::uint32_t, LookedAt> lookedAt;
 
+/// Whether a replay has made all changes in these designs.
+bool areOfReplay(const Documents& changed) {
+    return Ks::TranscriptMgr::get()->replaying() &&
+           std::ranges::none_of(
+               changed, [](const Ks::Document* document) { return Ks::ChangesOfUser::areIn(*document); });
+}
+
 /// Shows the question, or gives the answer for a replay.
 int ask(MessageBox& box, int dontSave, const Documents& lost) {
-    const bool isOwn = std::ranges::any_of(
-        lost, [](const Ks::Document* document) { return Ks::ChangesOfUser::areIn(*document); });
-    if (!isOwn && Ks::discardReplayedChanges.answered().value_or(false))
+    if (areOfReplay(lost) && Ks::discardReplayedChanges.answered().value_or(false))
         return dontSave;
     // The recorded answers are about the changes in the recording.
     std::optional<WithoutRecordedAnswers> byUser;
@@ -135,7 +140,9 @@ int ask(MessageBox& box, int dontSave, const Documents& lost) {
 OpCode recorded(Ks::Document* document, DocumentSession* session, bool saveAs,
                 const std::function<OpCode()>& save) {
     auto* const transcripts = Ks::TranscriptMgr::get();
-    if (!transcripts->recording())
+    const auto saved = Ks::Utility::getSavableDocuments(document);
+    // The line that starts a replay also repeats its saves.
+    if (!transcripts->recording() || areOfReplay(saved))
         return save();
     Ks::IString words;
     const auto add = [&words](const Ks::UniqueString* name, const CommandContext::Argument& value) {
@@ -147,7 +154,6 @@ OpCode recorded(Ks::Document* document, DocumentSession* session, bool saveAs,
     // Without a description, a replay would ask for one.
     add(CyclonNewItemCmdDef::labelArgument(),
         document->description().empty() ? DocumentUtils::defaultDescription : document->description());
-    const auto saved = Ks::Utility::getSavableDocuments(document);
     const auto named =
         std::ranges::find_if(saved, [](const Ks::Document* each) { return !each->milestone().empty(); });
     if (named != saved.end()) {
@@ -359,13 +365,16 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
                : isAgreed   ? OpCode::dontSave
                             : queryCloseWithoutSave(document, {});
     };
+    const auto saveAndRecord = [&](bool offerDontSave) {
+        finishEditing(document);
+        return whatIsLeft(
+            recorded(document, session, false, [&] { return save(document, session, offerDontSave); }));
+    };
     auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
     // The dialog for the place of a new design doesn't name the components that Don't Save would discard.
     const bool isNamedByDialog = document->isOnDisk() || losing.size() == 1;
-    if (automatic() && unsavable.empty() && isNamedByDialog && onlyAddsVersions(work.savable)) {
-        finishEditing(document);
-        return whatIsLeft(save(document, session, true));
-    }
+    if (automatic() && unsavable.empty() && isNamedByDialog && onlyAddsVersions(work.savable))
+        return saveAndRecord(true);
     if (!lost.empty() && !areOwnChanges(lost))
         return OpCode::dontSave;
     if (std::erase_if(unsavable, [document](const auto& each) { return each.first == document; }) > 0)
@@ -392,8 +401,7 @@ OpCode settle(Ks::Document* document, DocumentSession* session, const DocumentUt
         if (!isConfigurationPending(document) && isInProject(document) &&
             !queryLabelBeforeClosingSave(document))
             return OpCode::keepOpen;
-        finishEditing(document);
-        return whatIsLeft(recorded(document, session, false, [&] { return save(document, session, false); }));
+        return saveAndRecord(false);
     }
     // A box that was closed is no answer: only the button gives the changes up.
     if (answer != dontSaveButton)

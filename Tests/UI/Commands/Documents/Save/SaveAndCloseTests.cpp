@@ -108,8 +108,10 @@ TEST_F(SavesInProjects, AreReplayedWithTheUsersAnswerAboutConfigurations) {
                           {"Close", false, "Configured", {1}},
                           {"Close", true, "Standard", {2, 3}},
                           // Only the first one converts the design, which makes a new item of it.
-                          {"Close", true, "Configured", {1, 2}}};
+                          {"Close", true, "Configured", {1, 2}},
+                          {"Close automatically", true, "Standard", {2, 3}}};
     auto* const transcripts = Ks::TranscriptMgr::get();
+    auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
     int number = 0;
     for (const auto& [way, isStored, answer, versions] : cases) {
         SCOPED_TRACE(way + (isStored ? ", stored, "s : ", ") + answer);
@@ -132,7 +134,9 @@ TEST_F(SavesInProjects, AreReplayedWithTheUsersAnswerAboutConfigurations) {
             if (!isStored)
                 run("Test.Dialog editName \"" + name + "\"");
             click({isStored ? L"save" : L"SaveButton"});
+            automatic(way != "Close"s);
             run("Commands.Start CloseDocumentCommand");
+            automatic(false);
         }
         transcripts->endRecording();
 
@@ -152,6 +156,26 @@ TEST_F(SavesInProjects, AreReplayedWithTheUsersAnswerAboutConfigurations) {
             closeAll();
         }
     }
+}
+
+TEST_F(SavesInProjects, AreNotRecordedBesideTheReplayThatMakesThem) {
+    design("Lamp");
+    const auto folder = Tests::newFolder();
+    Ks::FileUtil::writeFile(folder / "inner.txt",
+                            "Document.PartNumber P-7\nCommands.Start CloseDocumentCommand");
+    auto* const transcripts = Ks::TranscriptMgr::get();
+    auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
+    automatic(true);
+    ASSERT_TRUE(transcripts->startRecording(folder / "outer.txt").isOk());
+    Ks::Status status;
+    transcripts->replay(folder / "inner.txt", status);
+    transcripts->endRecording();
+    automatic(false);
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(folder / "outer.txt"),
+                testing::Not(testing::HasSubstr("CyclonSave")));
+    waitForUploads();
+    EXPECT_EQ(item("Lamp", home).tipVersion, 2);
 }
 
 TEST_F(SavesInProjects, OfACopyNeedNoConversionAndAreReplayedOffline) {
