@@ -83,6 +83,15 @@ protected:
             return notice.message.find(text) != IString::npos;
         });
     }
+    /// What the notice says that lists the designs which a save for a comment has changed for others. Empty
+    /// if there is none.
+    static IString changedForOthers() {
+        for (const NotificationInfo& notice : NotificationStore::get()->getNotifications()) {
+            if (notice.id.starts_with(L"savedForComment"))
+                return notice.message;
+        }
+        return {};
+    }
     static NotificationInfo awaitNotice(std::size_t count) {
         waitUntil([&] { return notices().size() == count; });
         return notices().empty() ? NotificationInfo() : notices().back();
@@ -648,6 +657,8 @@ TEST_F(CommentsPanel, ACommentOnAnAssemblyBringsItsChangedComponentAlong) {
     waitUntil([&] { return !service.comments(frame).empty(); });
     EXPECT_FALSE(bracket->isDirty());
     EXPECT_EQ(service.item(lineage).value().tipVersion, 2);
+    EXPECT_THAT(changedForOthers(), testing::HasSubstr(L":<br><b>Bracket</b><br>To go back"))
+        << "the user hasn't changed the assembly itself";
 
     // A component that can't be saved leaves nothing to save, so the comment needs no new version.
     run("Store.Colleague lock Bracket");
@@ -680,6 +691,7 @@ TEST_F(CommentsPanel, ACommentOnAnAssemblyKeepsTheNewerComponentThatTheUserSees)
     ASSERT_EQ(service.comments(assembly).size(), 1);
     const HString seen = Store::versionId(assembly, service.comments(assembly).front().version);
     EXPECT_EQ(Store::Composition::savedIn(seen).shown(lineage), Store::versionId(lineage, 2));
+    EXPECT_EQ(changedForOthers(), L"");
 }
 
 TEST_F(CommentsPanel, APostSaysThatAColleagueHasChangedTheAssemblyMeanwhile) {

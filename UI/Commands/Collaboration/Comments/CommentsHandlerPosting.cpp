@@ -41,14 +41,17 @@ bool exists(const IString& path) {
     return std::filesystem::is_regular_file(Ks::toPath(path), ignored);
 }
 
-/// Whether the design or one of its components has changes that can be saved. If it has only others, comments
-/// refer to the version in the project. The same applies if the user has only hidden parts to look inside:
+/// Whether a save of the design has to store its changes. If the user has only hidden parts to look inside,
 /// other people would miss them.
+bool hasChanges(const Ks::Document* design) {
+    return design->isDirty() && !Ks::StepOrder::areOfView(*design);
+}
+
+/// Whether the design or one of its components has changes that can be saved. If it has only others, comments
+/// refer to the version in the project.
 bool needsSave(Ks::Document& document) {
     return !document.isReadOnly() &&
-           std::ranges::any_of(Ks::Utility::getSavableDocuments(&document), [](const Ks::Document* each) {
-               return each->isDirty() && !Ks::StepOrder::areOfView(*each);
-           });
+           std::ranges::any_of(Ks::Utility::getSavableDocuments(&document), hasChanges);
 }
 
 /// Whether a comment needs a new version of the design. It also does if the user sees other components than
@@ -82,7 +85,34 @@ IString withoutChangesText(Ks::Document& document) {
                                : Utils::leftOutComponents(&document));
 }
 
+/// Tells the user which of these designs the save for his comment has given a new version with his changes.
+/// He may have changed them only to look at something, and would otherwise not expect others to see that.
+void tellWhatWasSaved(const Ks::Document& commented, std::vector<Ks::StrongRef<Ks::Document>> changed) {
+    std::erase_if(changed, [](const auto& design) { return hasChanges(design.get()); });
+    IString names;
+    for (const auto& design : changed)
+        names += L"<br><b>" + Utils::shownName(design.get()) + L"</b>";
+    if (names.empty())
+        return;
+    Ks::NotificationStore::get()->createNotification(
+        {.type = Ks::NotificationInfo::warning,
+         .presentation = Ks::NotificationInfo::stickyToast,
+         .id = L"savedForComment" + commented.lineageId(),
+         .heading = localizedString("SavedForComment", "Your changes were saved with your comment"),
+         .message = localizedString("SavedForCommentDesigns",
+                                    "Everybody gets them with the latest version of:%1%<br>To go back, open "
+                                    "the design, open its former version in File > Show History, and choose "
+                                    "Save As Latest.",
+                                    names)});
+}
+
 Ks::Status saveCloudDocument(Ks::Document& document) {
+    std::vector<Ks::StrongRef<Ks::Document>> changed;
+    for (Ks::Document* const saved : Ks::Utility::getSavableDocuments(&document)) {
+        // A design that only refers to a saved component has no changes of the user.
+        if (hasChanges(saved) && !Ks::StepOrder::isOnlyReferring(*saved))
+            changed.emplace_back(saved);
+    }
     CommandContext context(CommandContext::programCode, SessionMgr::assetSession(document.activeAsset()));
     context.addArgument(CommandContext::documentSessionArgumentName(),
                         SessionMgr::documentSession(&document));
@@ -90,7 +120,9 @@ Ks::Status saveCloudDocument(Ks::Document& document) {
     std::list<Ks::SavedView> views;
     for (Ks::Document* const saved : Ks::Utility::getSavableDocuments(&document))
         views.emplace_back(*saved);
-    return CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
+    const Ks::Status status = CommandDefinitionMgr::get()->executeCommand(L"CyclonSaveCommand", context);
+    tellWhatWasSaved(document, std::move(changed));
+    return status;
 }
 
 /// Whether the user has cancelled the save, also at one of its questions.
