@@ -159,7 +159,8 @@ Service::Answer Service::renew(const HString& documentUrn, const HString& reques
                                const TreeNode::Pointer& former) {
     const auto item = service().item(documentUrn);
     if (item && service().role(item->folderId) == Store::Role::none)
-        return {nullptr, unknownComment()};
+        return {nullptr,
+                StatusCode::makeError(DesignStates::get()->ask(documentUrn).reason(), "NO_PERMISSION")};
     const TreeNode::Pointer latest = read(documentUrn);
     CacheManager::get()->keep(latest);
     auto changes = former ? differences(former, latest) : ChangesEvent::Changes();
@@ -198,7 +199,10 @@ Service::Future Service::query(const HString& urn, const HString& withinUrn, Sta
     return start(urn, {}, status, [=, this]() -> Answer {
         TreeNode::Pointer found;
         if (Store::isLineageId(urn)) {
-            found = renew(urn, {}).first;
+            const Answer answer = renew(urn, {});
+            if (answer.second.isError())
+                return answer;
+            found = answer.first;
         } else {
             if (!withinUrn.empty())
                 renew(withinUrn, {});

@@ -147,7 +147,8 @@ TEST_F(Comments, StayWithThoseWhoMaySeeTheDesign) {
         Ks::Store::Comment secret{.itemId = design, .text = "secret"};
         ASSERT_TRUE(store.saveComment(secret).isOk());
     }
-    EXPECT_TRUE(service.query(design, {}, status).get().second.matchingError("NOT_FOUND"));
+    const Ks::IString reason = service.query(design, {}, status).get().second.toString();
+    EXPECT_TRUE(reason.starts_with(L"You are not a member")) << reason;
     EXPECT_FALSE(service.queryExternalChanges(design, "token", status).get().first);
     EXPECT_TRUE(CacheManager::get()->getCache(design)->children().empty());
 }
