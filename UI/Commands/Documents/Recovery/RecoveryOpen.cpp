@@ -225,11 +225,12 @@ void warnOfNewerWork(const Ks::Document* document, const Ks::AutoSavedFileInfo& 
         return;
     const Ks::IString name = Ks::Strings::sanitizeName(copy.fileName),
                       time = formatSavedTime(copy.fileSavedTime);
+    const Ks::DesignState state = Ks::DesignStates::get()->of(*document);
     const Ks::IString text =
         !document->isCloud() ? localizedString("CrashRecoveryFileWarning",
                                                "Veltra has recovered %1% from Recovery at %2%, but its file "
                                                "has newer changes. Use Save As if you want to keep both.")
-        : Ks::DesignStates::get()->of(*document).isReadOnly()
+        : state.isReadOnly() || state.has(Ks::DesignState::onlyReadable)
             ? worded("CrashRecoveryReadOnlyWarning",
                      "Veltra has recovered %1% from Recovery at %2%, but there is a newer version, and the "
                      "design is read-only. Use Save As if you want to keep what was recovered.",
