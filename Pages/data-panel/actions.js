@@ -31,8 +31,10 @@ export function newFolder() {
 export async function saveHere() {
     const into = folderId();
     const { name: folderName } = place.folder;
-    const [{ currentIndex }, { current: meant, currentName }] = await Promise.all([call("getTabTexts"), call("getLocalState")]);
+    const [{ currentIndex }, { current: meant, currentName, currentIsNew: isNew }] = await Promise.all([call("getTabTexts"), call("getLocalState")]);
     if (currentIndex < 0) return warn("Save Here", text("Open the design that you want to save."));
+    // If no copy can be saved, the application tells the user why.
+    if (!isNew && !(await call("canSaveCurrentDocumentAs"))) return;
     askName({
         title: text("Save in %s", folderName),
         label: text("NameValue"),

@@ -315,6 +315,7 @@ void MainDashboardController::addDocumentMessages() {
     on("saveCurrentDocument", [](Arguments arguments) {
         DashboardUtils::SaveCurrentDocument(arguments["name"].asHString(), arguments["folderId"].asHString());
     });
+    on("canSaveCurrentDocumentAs", [] { return int(DashboardUtils::CanSaveCurrentDocumentAs()); });
     on("saveCurrentDocumentAs", [](Arguments arguments) {
         DashboardUtils::SaveCurrentDocumentAs(arguments["name"].asHString(),
                                               arguments["description"].asHString("New design."),

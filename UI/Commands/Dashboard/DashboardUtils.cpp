@@ -232,6 +232,12 @@ bool DashboardUtils::SaveCurrentDocument(const HString& name, const HString& fol
     });
 }
 
+bool DashboardUtils::CanSaveCurrentDocumentAs() {
+    const DocumentSession* const session = SessionMgr::get()->currentDocumentSession();
+    Ks::Status told;
+    return session && CyclonSaveCmd::canSaveAs(session->document(), told);
+}
+
 bool DashboardUtils::SaveCurrentDocumentAs(const HString& name, const HString& description,
                                            const HString& folderId) {
     return saveCurrent(folderId, [&](Ks::Document* document, const auto& folder, Ks::Status& status) {

@@ -31,6 +31,8 @@ public:
     /// Adds a prefix to each of these texts, to show developers which texts of a page aren't in the table.
     static void setDebugLocalization(bool on);
 
+    /// Returns false, after telling the user why, when no new design can be made from the current one.
+    static bool CanSaveCurrentDocumentAs();
     /// Both save the current design, and tell the user if that fails. The first uses the name and the folder
     /// only for a design that was never saved; the second always creates a new design in the folder.
     static bool SaveCurrentDocument(const Ks::HString& name, const Ks::HString& folderId);

@@ -135,6 +135,20 @@ TEST_F(DataPanelPage, SavesTheOpenDesignIntoTheFolder) {
     confirmName("Bracket <i>");
     expectBox(L"already a design with this name");
     EXPECT_EQ(service.item(bracket)->tipVersion, 1);
+
+    // A design of which no copy can be saved needs no name.
+    page->press(Qt::Key_Escape);
+    for (const auto& each : service.projects(project.hubId)) {
+        if (const auto lamp = service.itemByName(each.rootFolderId, "Desk Lamp", "v3d"))
+            open(lamp->id);
+    }
+    page->click("#saveHere");
+    waitUntil([] {
+        return std::ranges::any_of(NotificationStore::get()->getNotifications(), [](const auto& notice) {
+            return notice.message.starts_with(L"Save As is not available for sample designs");
+        });
+    });
+    page->expect("!find('dialog')");
 }
 
 TEST_F(DataPanelPage, ADesignIsTheOpenOneAlsoWhileItsFirstUploadWaits) {
