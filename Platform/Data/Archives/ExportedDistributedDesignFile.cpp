@@ -73,7 +73,6 @@ public:
         return !keepsAll_ && !isChanged(&component) && isClosedToUser(component);
     }
 
-private:
     static bool isClosedToUser(const Document& design) {
         const auto cached = CloudFileStore::get()->fileByPath(toPath(design.path()));
         return cached && CloudBrowser::whyClosed(*cached, true).isMissing();
@@ -88,6 +87,7 @@ private:
         return !isStored && (state.isMissing() || state.isReadOnly());
     }
 
+private:
     std::set<const Document*> changed_;
     /// Whether the export also contains components that the user may no longer open. This is so if he has
     /// lost the exported design itself while it was open, or if its project doesn't take his changes: then
@@ -486,6 +486,14 @@ Status ExportedDistributedDesignFile::checkAccess(Document& design) {
         text("ExportClosedComponents",
              "Nothing was exported, because you may no longer open all components.") +
         reasons);
+}
+
+bool ExportedDistributedDesignFile::isBetterThanCopy(Document& design) {
+    const auto isClosed = [](const Document* each) { return ExportedComponents::isClosedToUser(*each); };
+    // An archive isn't possible if other components are missing.
+    return ExportedComponents::mustKeepAll(design) &&
+           std::ranges::any_of(Utility::getTopologicallySortedChildren(&design, false), isClosed) &&
+           Collector({}).collect(design).isOk();
 }
 
 IString ExportedDistributedDesignFile::getRootAssemblyPath(Status& status) const {

@@ -7,12 +7,14 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileUtility.h"
 #include "Platform/Data/Cloud/DocumentSaveAsMgr.h"
 #include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
+#include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/DocMgmtHandler.h"
@@ -319,7 +321,7 @@ bool CyclonSaveCmd::maySaveComponents(Ks::Document* document) {
     return !Ks::EIPMgr::hasUnsavedCtxChanges(document) || goesOnWithoutContextChanges(document);
 }
 
-bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
+bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status, bool replaces) {
     const auto refuse = [&status](const Ks::IString& message, const Ks::IString& outcome) {
         MessageManager::get()->addMessage(
             Message::make(message, L"cyclonsave_nosavectx", MessageBox::warningIcon));
@@ -351,6 +353,16 @@ bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status) {
             localizedString("SaveAsUnavailableDueToCTXWarning",
                             "Save As was aborted due to external reference(s) from other team hubs.") +
                 instead);
+    }
+    // Saves that the project has refused can only be stored elsewhere, each as a version.
+    if (!replaces && !Ks::CloudService::isRefused(Ks::toPath(document->path())) &&
+        Ks::ExportedDistributedDesignFile::isBetterThanCopy(*document)) {
+        const Ks::IString message =
+            localizedString("SaveAsDisabledClosedComponents",
+                            "Save As is unavailable since the design contains components that you can't "
+                            "access any more. The new design could be opened only on this computer.") +
+            L" " + Utils::useArchiveInstead();
+        return refuse(message, message);
     }
     if (blockSaveAsIfRequired(*document)) {
         status.addWarning(localizedString("SaveAsUnavailableDueToMFWarning", "Save As was aborted."),

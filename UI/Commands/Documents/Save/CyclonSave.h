@@ -61,8 +61,9 @@ class CyclonSaveCmd : public Command {
 public:
     using Command::Command;
     /// Returns false, after telling the user why, when Save As isn't possible for this design, for example
-    /// because it contains designs of other teams.
-    static bool canSaveAs(Ks::Document* document, Ks::Status& status);
+    /// because it contains designs of other teams. `replaces` says that the new design replaces a component,
+    /// which an archive can't do.
+    static bool canSaveAs(Ks::Document* document, Ks::Status& status, bool replaces = false);
     /// Save As also saves the components that were edited in place. If there are any with unsaved changes,
     /// asks the user whether to continue.
     static bool maySaveComponents(Ks::Document* document);

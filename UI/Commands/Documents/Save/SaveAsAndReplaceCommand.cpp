@@ -102,7 +102,7 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
         status += cancelledByUser();
         return CommandTranscript::drop();
     }
-    if (!CyclonSaveCmd::canSaveAs(original.get(), status))
+    if (!CyclonSaveCmd::canSaveAs(original.get(), status, true))
         return CommandTranscript::drop();
     const Ks::HString versionUrn = Ks::ToHString(original->url());
     const auto shown = Ks::EarlierVersions::compositionIn(*original);

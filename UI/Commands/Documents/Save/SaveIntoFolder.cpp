@@ -260,6 +260,22 @@ void MovedComponents::reopen() {
         Ks::LinkUsers::relink(*link, link->toDocument());
 }
 
+/// Tells the user which components others may not find in a design that he could only keep with Save As.
+static void tellClosedComponents(Ks::Document* document) {
+    Ks::IString list;
+    for (const Ks::Document* const component : Ks::Utility::getTopologicallySortedChildren(document, false)) {
+        const Ks::DesignState state = Ks::DesignStates::get()->of(*component);
+        if (state.has(Ks::DesignState::noProjectAccess) || state.has(Ks::DesignState::noFolderAccess))
+            list += L"<br><b>" + shownName(component) + L"</b>: " + Ks::Strings::sanitizeName(state.reason());
+    }
+    if (!list.empty())
+        notify(L"docutils_closedcomponents",
+               localizedString("CopyWithClosedComponents",
+                               "Only people who can access these components can open <b>%1%</b> on another "
+                               "computer:%2%",
+                               shownName(document), list));
+}
+
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
     const Ks::HString former = Ks::ToHString(before.lineageId());
@@ -290,8 +306,10 @@ void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
         });
     }
     noteSavedWithout(*document, unsavableComponents(document));
-    if (isMoved)
+    if (isMoved) {
         MovedComponents::keepShowing(*document, before.lineageId());
+        tellClosedComponents(document);
+    }
     before.giveUpRefusedSaves();
     before.reopenForHolders();
     Ks::StepOrder::leaveOriginal(*document);

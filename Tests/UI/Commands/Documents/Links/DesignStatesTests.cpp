@@ -623,6 +623,37 @@ TEST_F(AssemblyWithComponent, GivesAwayNoCopyOfWhatTheUserMayNoLongerOpenExceptH
     EXPECT_EQ(componentOf(rack)->linkInfo()->toDocument()->documentName(), L"Mine");
 }
 
+TEST_F(AssemblyWithComponent, IsKeptInAnArchiveIfItsAssemblyIsLostToo) {
+    const HString exporting = "Document.CopyToDesktop \"" + (Tests::newFolder() / "Rack.v3z").string() + '"';
+    Document* const nut = design("Nut " + pinName);
+    const HString whole = ToHString(rack->lineageId()), lost = ToHString(nut->lineageId()),
+                  other = ToHString(design("Shelf " + pinName, {pin, nut})->lineageId());
+    for (const HString& each : {whole, other})
+        EXPECT_TRUE(service.moveItem(each, folder.id).isOk());
+    closeAll();
+    run("Store.Colleague trash \"Nut " + pinName + '"');
+    EXPECT_TRUE(CloudService::CloudFileStore::get()->removeFromCache(lost).isOk());
+    rack = open(whole);
+    Document* const incomplete = open(other);
+    colleague("role none");
+    settle();
+    activate(rack);
+    addBody(rack, L"Rail", 3);
+    EXPECT_THAT(ToHString(attempt("Commands.Start CyclonSaveAsCommand").message),
+                HasSubstr("choose Export Archive"));
+    run(exporting);
+
+    activate(incomplete);
+    addBody(incomplete, L"Board", 3);
+    EXPECT_THAT(ToHString(attempt(exporting).message), HasSubstr("It is in the trash"));
+    run("Test.Dialog editName Mine");
+    click({L"SaveButton"});
+    run("Commands.Start CyclonSaveAsCommand");
+    EXPECT_EQ(incomplete->documentName(), L"Mine") << "this is the only way to keep the board";
+    EXPECT_THAT(ToHString(notice(L"docutils_closedcomponents").value_or(NotificationInfo()).message),
+                HasSubstr("<b>" + pinName + "</b>: You are not a member"));
+}
+
 TEST_F(AssemblyWithComponent, CanBeHiddenFromAnExportThatShowsItsPartsElsewhere) {
     Document* const nut = design("Nut " + pinName);
     Document* const shelf = design("Shelf " + pinName, {nut});
