@@ -72,6 +72,8 @@ void Document::clearPath() {
     // A recovered design whose file is lost still knows the save that it contains.
     if (!path_.empty())
         base({});
+    if (onDisk_)
+        savedPath_ = path_;
     path({});
     onDisk_ = false;
 }
@@ -443,51 +445,54 @@ static bool keepsItsComponents(Document* document, Status& status) {
 
 /// Refuses to store designs in projects when they have got components that are in no project, but only files
 /// of this computer, since nobody else could open these. This also holds while the files are away. A design
-/// that was stored with such components can still be saved. `former` is the file that the last of the designs
-/// had before; with Save As, it is another one.
-static bool hasComponentsInProjects(const std::vector<Document*>& saved, const IString& former,
+/// that was stored with such components can still be saved, and also be copied if their files are away, since
+/// nobody can bring them along then. `original` is the file that the last of the designs had before Save As.
+static bool hasComponentsInProjects(const std::vector<Document*>& saved, const IString& original,
                                     Status& status) {
-    std::set<IString> outside;
+    std::set<IString> outside, missing;
     for (const Document* holder : saved) {
         if (!holder->isCloud())
             continue;
-        const LinkMgr& links = *holder->linkMgr();
-        std::map<IString, IString> names;  // by the names of the links
-        for (const auto& [name, link] : links.allLinkInfos()) {
+        const IString& stored = holder->isOnDisk() ? holder->path() : original;
+        const bool wasStored = FileUtil::isBelow(toPath(stored), PathInfo::cloudCacheDirectory());
+        // A design of a project only lacks what it lacked there, unless it was recovered with new components.
+        const bool mayLackNew = !wasStored || holder->isRecoveredFile();
+        std::map<IString, const LinkInfo*> found;  // by the names of the links
+        for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
             const Document* const shown = link->toDocument();
-            if (link->keepsGeometry())
-                continue;
-            if (shown && Utility::isPlainFile(*shown) &&
-                !LocalService::get()->item(ToHString(link->lineageUrn())))
-                names.emplace(name, shown->displayName());
-            if (!shown && link->lineageUrn().empty() && !link->toPath().empty())
-                names.emplace(name, DesignStates::get()->shownName(*link) +
-                                        text("ComponentFileNotFound", " (its file was not found)"));
+            const bool isOutside = shown
+                                       ? Utility::isPlainFile(*shown) &&
+                                             !LocalService::get()->item(ToHString(link->lineageUrn()))
+                                       : mayLackNew && link->lineageUrn().empty() && !link->toPath().empty();
+            if (isOutside && !link->keepsGeometry())
+                found.emplace(name, link.get());
         }
-        if (names.empty())
-            continue;
-        for (const auto& stored : LinkMgr::readLinksFromDisk(holder->path()))
-            names.erase(stored->name());
-        // Nobody can bring along what the stored design lacks already.
-        if (holder == saved.back() && FileUtil::isBelow(toPath(former), PathInfo::cloudCacheDirectory())) {
-            for (const auto& stored : LinkMgr::readLinksFromDisk(former)) {
-                if (const auto link = links.linkInfo(stored->name()); link && !link->toDocument())
-                    names.erase(stored->name());
+        if (wasStored && !found.empty()) {
+            for (const auto& former : LinkMgr::readLinksFromDisk(stored)) {
+                const auto same = found.find(former->name());
+                if (same != found.end() && (holder->isOnDisk() || !same->second->toDocument()))
+                    found.erase(same);
             }
         }
-        for (const auto& [link, name] : names)
-            outside.insert(name);
+        for (const auto& [name, link] : found)
+            (link->toDocument() ? outside : missing).insert(DesignStates::get()->shownName(*link));
     }
-    IString names;
-    for (const IString& name : outside)
-        names += (names.empty() ? L"" : L", ") + name;
-    if (!names.empty())
-        status.addError(text("ComponentsOutsideProjects",
-                             "Nobody else could open these components, which are in no project. Choose Save "
-                             "As and Replace in their menus in the browser. If there are many, use Export "
-                             "Archive and upload the archive, which makes a new design: ") +
-                        names);
-    return names.empty();
+    const auto refuse = [&status](const std::set<IString>& components, const IString& reason) {
+        IString names;
+        for (const IString& name : components)
+            names += (names.empty() ? L"" : L", ") + name;
+        if (!names.empty())
+            status.addError(reason + names);
+    };
+    refuse(outside, text("ComponentsOutsideProjects",
+                         "Nobody else could open these components, which are in no project. Choose Save As "
+                         "and Replace in their menus in the browser. If there are many, use Export Archive "
+                         "and upload the archive, which makes a new design: "));
+    refuse(missing, text("ComponentFilesMissing",
+                         "The files of these components were not found, and nobody else could open them. "
+                         "Delete the components, or put the files back and choose Find References. Then "
+                         "choose Save As and Replace in the components' menus in the browser: "));
+    return outside.empty() && missing.empty();
 }
 
 /// Components whose files have gone are only in the program now. So they count as changed, and a save of

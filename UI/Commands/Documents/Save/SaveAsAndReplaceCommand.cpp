@@ -44,9 +44,11 @@ Ks::Document* selectedDesign(const CommandContext& context) {
     return design && design->isOnDisk() ? design : nullptr;
 }
 
-/// Opens a copy of the file as a new design without a tab, to be shown as a component.
-Ks::StrongRef<Ks::Document> copyOf(const Ks::IString& path, const Ks::HString& versionUrn,
-                                   const Ks::Store::Composition& shown, Ks::Status& status) {
+/// Opens a copy of the design, which is in the file `path`, as a new design without a tab, to be shown as a
+/// component.
+Ks::StrongRef<Ks::Document> copyOf(const Ks::Document& original, const Ks::IString& path,
+                                   const Ks::HString& versionUrn, const Ks::Store::Composition& shown,
+                                   Ks::Status& status) {
     const auto then = Ks::EarlierVersions::componentsOfThen(versionUrn, shown, status);
     if (Ks::LongWork::wasCancelled(status))
         return {};
@@ -55,6 +57,7 @@ Ks::StrongRef<Ks::Document> copyOf(const Ks::IString& path, const Ks::HString& v
         return {};
     copy->identifier(boost::uuids::random_generator()());
     copy->resetLineageId();
+    copy->path(original.path());
     copy->clearPath();
     copy->onDisk(false);
     copy->isNoUI(true);
@@ -123,7 +126,7 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
 
     const Ks::TemporaryFile current(Ks::ToHString(original->documentType()->extension()));
     const Ks::IString path = Ks::ToIString(current.path());
-    const auto copy = original->saveCopyAs(path, status) ? copyOf(path, versionUrn, shown, status)
+    const auto copy = original->saveCopyAs(path, status) ? copyOf(*original, path, versionUrn, shown, status)
                                                          : Ks::StrongRef<Ks::Document>();
     if (!copy)
         return;

@@ -1814,7 +1814,7 @@ TEST_F(Recovery, KeepsAPartApartFromACopyOfItsFile) {
     for (int times = 0; times < 2; ++times) {
         run("AutoSave.Recovery");
         EXPECT_EQ(parts(), (Parts{{L"", L"P-2"}, {L"missing", L""}}));
-        EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Saved Rig").message), HasSubstr("Longer (its file"))
+        EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Saved Rig").message), HasSubstr("not found"))
             << "the project would get the assembly without it";
         shown()->markChange();
         componentOf(shown())->markChange();
@@ -1827,6 +1827,59 @@ TEST_F(Recovery, KeepsAPartApartFromACopyOfItsFile) {
     EXPECT_EQ(all[0], std::pair(ToIString(pin), IString(L"P-2")));
     EXPECT_EQ(all[1].first, ToIString(longer));
     EXPECT_NE(all[1].second, L"P-2");
+}
+
+TEST_F(Recovery, ADesignThatWasStoredWithoutAFileOfThisComputerCanBeCopiedWithoutIt) {
+    const fs::path folder = Tests::newFolder(), pin = folder / "Pin.v3d", nut = folder / "Nut.v3d";
+    for (const fs::path& part : {pin, nut}) {
+        newDesign(L"Part");
+        run("Document.Save " + part.string());
+    }
+    newDesign(L"Rig");
+    run("Commands.Start VeltraImportCommand path string::" + pin.string());
+    run("Document.Save " + (folder / "Rig.v3d").string());
+    closeAll();
+    click({L"uploadButton"});
+    attempt("Commands.Start UploadCommand append string::true path string::" + (folder / "Rig.v3d").string());
+    waitForUploads();
+    fs::remove(pin);
+    const HString id = item("Rig", home).id;
+
+    edit(open(id), "R-2");
+    crash(shown());
+    run("Store.Colleague role Rig reader");
+    run("AutoSave.Recovery");
+    EXPECT_NE(attempt("Document.Save").code, 0);
+    run("Document.SaveAs Copy");
+    waitForUploads();
+    EXPECT_EQ(item("Copy", ToHString(shown()->parentFolderUrn())).id, ToHString(shown()->lineageId()));
+    closeAll();
+    run("Store.Colleague role Rig editor");
+
+    const auto selectFirst = [] {
+        run("Selections.Set " + ObjectPath(root(shown())->instances().at(0)).toString());
+    };
+    design("Top", {open(id)});
+    selectFirst();
+    run("Commands.Start SaveAsAndReplaceCommand CyclonItemName string::Mine CyclonParentFolder string::" +
+        home);
+    EXPECT_EQ(componentOf(shown())->documentName(), L"Mine");
+    closeAll();
+
+    open(id);
+    selectFirst();
+    run("Commands.Start DeleteCommand");
+    save(shown());
+    run("Commands.Start UndoCommand");
+    save(shown());
+
+    run("Commands.Start VeltraImportCommand path string::" + nut.string());
+    crash(shown());
+    fs::remove(nut);
+    run("AutoSave.Recovery");
+    for (const char* line : {"Document.Save", "Document.SaveAs Other"})
+        EXPECT_THAT(ToHString(attempt(line).message), HasSubstr("in the browser: Nut"))
+            << "the project would get the assembly without it";
 }
 
 TEST_F(Recovery, KeepsAnAssemblyApartFromACopyOfItsFileThatItContains) {
