@@ -222,8 +222,8 @@ static Ks::NotificationInfo noticeOf(const Ks::Document* document, const std::ve
         return notice;
     const auto message =
         missing.size() == 1
-            ? text("MissingReference", "%2% shows a design that isn't available.")
-            : text("MissingReferences", "%1% of the designs that %2% shows aren't available.");
+            ? text("MissingReference", "%2% shows a design that can't be fetched.")
+            : text("MissingReferences", "%1% of the designs that %2% shows can't be fetched.");
     notice.type = Ks::NotificationInfo::warning;
     notice.presentation = Ks::NotificationInfo::stickyToast;
     notice.message =

@@ -66,8 +66,9 @@ Ks::Document* savableDocument(const CommandContext* context) {
 /// changes are saved together with the new design, as new versions of the components.
 bool goesOnWithoutContextChanges(Ks::Document* document) {
     const auto savable = Ks::Utility::getSavableDocuments(document);
-    const bool changesComponents = std::ranges::any_of(
-        savable, [document](const Ks::Document* each) { return each != document && each->isDirty(); });
+    const bool changesComponents = std::ranges::any_of(savable, [document](const Ks::Document* each) {
+        return each != document && each->isDirty() && each->isOnDisk();
+    });
     MessageBox box;
     box.title(localizedString("UnsavedEIPContextTitle", "Unsaved Edit in Place Changes"));
     box.text(localizedString("UnsavedEIPContext",
