@@ -167,9 +167,9 @@ listen("setComments", setComments);
 listen("notifyNewComment", add);
 listen("updateComment", (comment) => change(comment.id, (siblings, index) => (siblings[index] = comment)));
 listen("deleteComment", ({ id }) => change(id, (siblings, index) => siblings.splice(index, 1).forEach(rescue)));
-listen("refreshStatus", ({ statusType }) => {
+listen("refreshStatus", ({ statusType, reason }) => {
     refreshButton()?.removeAttribute("aria-busy");
-    if (statusType === "Failed") notify(text("The comments can't be loaded now."), { level: "warning" });
+    if (statusType === "Failed") notify(`${text("The comments can't be loaded now.")} ${reason}`, { level: "warning" });
 });
 // Reports about posting and refreshing have a token, those about loading the list have none.
 listen("postingStatus", ({ requestToken, reason }) => requestToken || asking?.reject(new Error(reason)));

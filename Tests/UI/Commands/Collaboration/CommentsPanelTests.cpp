@@ -231,6 +231,7 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     page->click(".writing .main");
     page->see(".status", "could not be saved");
     EXPECT_TRUE(service.comments(lineage).empty());
+    EXPECT_THAT(changedForOthers(), testing::HasSubstr(L"Once they are uploaded"));
 
     page->click("[name=picture]");
     page->click("button", "Add Screenshot");
@@ -692,6 +693,12 @@ TEST_F(CommentsPanel, ACommentOnAnAssemblyKeepsTheNewerComponentThatTheUserSees)
     const HString seen = Store::versionId(assembly, service.comments(assembly).front().version);
     EXPECT_EQ(Store::Composition::savedIn(seen).shown(lineage), Store::versionId(lineage, 2));
     EXPECT_EQ(changedForOthers(), L"");
+
+    run("Document.NewComponentInPlace Nut");
+    say("Comments.postText", R"({"comment": "Too loose"})");
+    waitUntil([&] { return service.comments(assembly).size() == 2; });
+    EXPECT_THAT(changedForOthers(), testing::HasSubstr(L":<br><b>Frame</b><br>To go back"))
+        << "the new component has no former version";
 }
 
 TEST_F(CommentsPanel, APostSaysThatAColleagueHasChangedTheAssemblyMeanwhile) {
@@ -1223,6 +1230,8 @@ TEST_F(CommentsPanel, APostThatIsRefusedSaysOnlyWhyAndWhatHelps) {
     post(*page, "Keep me");
     page->see(".status", "Request access to the project");
     EXPECT_FALSE(hasNotice(L"Whoever reads your comment"));
+    page->click("[title=Refresh]");
+    page->see(".notice", "can't be loaded now. You are not a member");
 }
 
 TEST_F(CommentsPanel, APostNamesTheLockForWhichItsSaveWaits) {

@@ -138,7 +138,7 @@ private:
     void onUpdateCameraEvent(Comments::UpdateCameraEvent& event) override;
     void onActivateNotification(Ks::ActivateNotificationEvent& event) override;
     /// Returns whether the token belongs to a refresh.
-    bool endRefresh(const Ks::HString& token, RefreshStatus status);
+    bool endRefresh(const Ks::HString& token, RefreshStatus status, const Ks::IString& reason = {});
     static Ks::JSONNode refreshStatus(const Ks::HString& token, RefreshStatus status);
     static void refreshDocumentComments(const CommentedDesign& design);
     static void showAllChanges(const CommentedDesign& design);

@@ -196,7 +196,7 @@ void CommentsHandler::showAllChanges(const CommentedDesign& design) {
 }
 
 void CommentsHandler::onErrorCommentsEvent(Comments::ErrorCommentsEvent& event) {
-    endRefresh(event.requestToken, eRefreshFailed);
+    endRefresh(event.requestToken, eRefreshFailed, event.status.toString());
     endPost(event.requestToken, false);
     // The user needs the new replies to decide again whether to delete his comment.
     if (event.status.matchingError("ANSWERED"))
@@ -205,11 +205,14 @@ void CommentsHandler::onErrorCommentsEvent(Comments::ErrorCommentsEvent& event) 
         reportPostingProxyStatus(event.requestToken, eFailed, event.status.toString());
 }
 
-bool CommentsHandler::endRefresh(const HString& token, RefreshStatus status) {
+bool CommentsHandler::endRefresh(const HString& token, RefreshStatus status, const IString& reason) {
     if (pendingRefreshTokens_.erase(token) == 0)
         return false;
-    if (pendingRefreshTokens_.empty())
-        send("refreshStatus", refreshStatus(token, status));
+    if (pendingRefreshTokens_.empty()) {
+        const JSONNode json = refreshStatus(token, status);
+        json["reason"] = reason;
+        send("refreshStatus", json);
+    }
     return true;
 }
 

@@ -87,6 +87,7 @@ IString withoutChangesText(Ks::Document& document) {
 
 /// Tells the user which of these designs the save for his comment has given a new version with his changes.
 /// He may have changed them only to look at something, and would otherwise not expect others to see that.
+/// This is also so if the comment isn't posted because the upload fails, which is repeated later.
 void tellWhatWasSaved(const Ks::Document& commented, std::vector<Ks::StrongRef<Ks::Document>> changed) {
     std::erase_if(changed, [](const auto& design) { return hasChanges(design.get()); });
     IString names;
@@ -98,19 +99,20 @@ void tellWhatWasSaved(const Ks::Document& commented, std::vector<Ks::StrongRef<K
         {.type = Ks::NotificationInfo::warning,
          .presentation = Ks::NotificationInfo::stickyToast,
          .id = L"savedForComment" + commented.lineageId(),
-         .heading = localizedString("SavedForComment", "Your changes were saved with your comment"),
+         .heading = localizedString("SavedForComment", "Your changes were saved for your comment"),
          .message = localizedString("SavedForCommentDesigns",
-                                    "Everybody gets them with the latest version of:%1%<br>To go back, open "
-                                    "the design, open its former version in File > Show History, and choose "
-                                    "Save As Latest.",
+                                    "Once they are uploaded, everybody gets them with the latest version "
+                                    "of:%1%<br>To go back, open the design, open its former version in "
+                                    "File > Show History, and choose Save As Latest.",
                                     names)});
 }
 
 Ks::Status saveCloudDocument(Ks::Document& document) {
     std::vector<Ks::StrongRef<Ks::Document>> changed;
     for (Ks::Document* const saved : Ks::Utility::getSavableDocuments(&document)) {
-        // A design that only refers to a saved component has no changes of the user.
-        if (hasChanges(saved) && !Ks::StepOrder::isOnlyReferring(*saved))
+        // A design that only refers to a saved component has no changes of the user, and a new one has no
+        // former version.
+        if (saved->isOnDisk() && hasChanges(saved) && !Ks::StepOrder::isOnlyReferring(*saved))
             changed.emplace_back(saved);
     }
     CommandContext context(CommandContext::programCode, SessionMgr::assetSession(document.activeAsset()));
