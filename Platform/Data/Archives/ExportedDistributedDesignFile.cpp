@@ -78,6 +78,7 @@ public:
         return cached && CloudBrowser::whyClosed(*cached, true).isMissing();
     }
 
+private:
     static bool mustKeepAll(const Document& design) {
         const auto cached = CloudFileStore::get()->fileByPath(toPath(design.path()));
         if (!cached || isClosedToUser(design))
@@ -87,7 +88,6 @@ public:
         return !isStored && (state.isMissing() || state.isReadOnly());
     }
 
-private:
     std::set<const Document*> changed_;
     /// Whether the export also contains components that the user may no longer open. This is so if he has
     /// lost the exported design itself while it was open, or if its project doesn't take his changes: then
@@ -491,7 +491,7 @@ Status ExportedDistributedDesignFile::checkAccess(Document& design) {
 bool ExportedDistributedDesignFile::isBetterThanCopy(Document& design) {
     const auto isClosed = [](const Document* each) { return ExportedComponents::isClosedToUser(*each); };
     // An archive isn't possible if other components are missing.
-    return ExportedComponents::mustKeepAll(design) &&
+    return isClosed(&design) &&
            std::ranges::any_of(Utility::getTopologicallySortedChildren(&design, false), isClosed) &&
            Collector({}).collect(design).isOk();
 }

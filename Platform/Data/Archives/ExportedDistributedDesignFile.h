@@ -41,8 +41,8 @@ public:
     /// may no longer open them. An archive leaves them out. He can hide them, since only visible bodies are
     /// exported.
     static Status checkAccess(Document& design);
-    /// Whether an archive keeps more of an open design than a copy in another project: the user may no longer
-    /// open some of its components, to which the copy would only refer.
+    /// Whether an archive keeps more of an open design than a copy in another project: the user has lost it
+    /// together with some of its components, to which the copy would only refer.
     static bool isBetterThanCopy(Document& design);
     /// Unpacks the archive and returns the path of its main design; empty after an error, or if the user
     /// cancels. The files are deleted when the program starts again.

@@ -287,10 +287,10 @@ static bool blockSaveAsIfRequired(const Ks::Document& document) {
 
 void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
     sourceDocType_ = extensionOf(document);
-    if (isSaveAs() && !maySaveComponents(document))
-        return explainCancel(status);
     if (isSaveAs() && !canSaveAs(document, status))
         return CommandTranscript::drop();
+    if (isSaveAs() && !maySaveComponents(document))
+        return explainCancel(status);
     const bool getsItem = !commandContext().argumentAsString(Args::itemName()).empty();
     const Ks::IString path = commandContext().argumentAsString(CommandContext::pathArgumentName());
     if (Ks::toPath(path).is_relative() && Ks::toPath(path).has_parent_path())
@@ -361,7 +361,8 @@ bool CyclonSaveCmd::canSaveAs(Ks::Document* document, Ks::Status& status, bool r
         const Ks::IString message =
             localizedString("SaveAsDisabledClosedComponents",
                             "Save As is unavailable since the design contains components that you can't "
-                            "access any more. The new design could be opened only on this computer.") +
+                            "access any more. Only people who can access these components could open the "
+                            "new design on another computer.") +
             L" " + Utils::useArchiveInstead();
         return refuse(message, message);
     }

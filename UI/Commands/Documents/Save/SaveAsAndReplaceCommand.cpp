@@ -101,12 +101,12 @@ void saveAsAndReplace(const CommandContext& context, Ks::Status& status) {
         if (const Ks::DesignState state = Ks::CloudBrowser::whyClosed(*cached, true); state.isMissing())
             return status.addError(state.reason());
     }
+    if (!CyclonSaveCmd::canSaveAs(original.get(), status, true))
+        return CommandTranscript::drop();
     if (!CyclonSaveCmd::maySaveComponents(original.get())) {
         status += cancelledByUser();
         return CommandTranscript::drop();
     }
-    if (!CyclonSaveCmd::canSaveAs(original.get(), status, true))
-        return CommandTranscript::drop();
     const Ks::HString versionUrn = Ks::ToHString(original->url());
     const auto shown = Ks::EarlierVersions::compositionIn(*original);
     const auto selected = SelectionMgr::activeSessionSelectionSet()->selections();

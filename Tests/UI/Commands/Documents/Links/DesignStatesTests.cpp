@@ -29,6 +29,7 @@
 #include "UI/Client/Windows/Shortcuts.h"
 #include "UI/Commands/Cloud/Session/CloudSessionManager.h"
 #include "UI/Commands/Collaboration/Versions/HistoryControllerUtility.h"
+#include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/DocumentUtils.h"
 #include "UI/Commands/Documents/Save/QTSaveFileOptions.h"
 #include "UI/Commands/Documents/Save/SaveRefusals.h"
@@ -611,6 +612,8 @@ TEST_F(AssemblyWithComponent, GivesAwayNoCopyOfWhatTheUserMayNoLongerOpenExceptH
     EXPECT_THAT(ToHString(attempt(exporting).message), HasSubstr("You are not a member of its project"));
     run(role + "reader");
     run(exporting);
+    Status status;
+    EXPECT_TRUE(Ku::Commands::CyclonSaveCmd::canSaveAs(rack, status)) << "the user hasn't lost the assembly";
     run(role + "editor");
     EXPECT_THAT(ToHString(attempt(exporting).message), HasSubstr("You are not a member of its project"));
 
@@ -639,8 +642,8 @@ TEST_F(AssemblyWithComponent, IsKeptInAnArchiveIfItsAssemblyIsLostToo) {
     settle();
     activate(rack);
     addBody(rack, L"Rail", 3);
-    EXPECT_THAT(ToHString(attempt("Commands.Start CyclonSaveAsCommand").message),
-                HasSubstr("choose Export Archive"));
+    const auto refusal = [] { return ToHString(attempt("Commands.Start CyclonSaveAsCommand").message); };
+    EXPECT_THAT(refusal(), HasSubstr("choose Export Archive"));
     run(exporting);
 
     activate(incomplete);
@@ -652,6 +655,10 @@ TEST_F(AssemblyWithComponent, IsKeptInAnArchiveIfItsAssemblyIsLostToo) {
     EXPECT_EQ(incomplete->documentName(), L"Mine") << "this is the only way to keep the board";
     EXPECT_THAT(ToHString(notice(L"docutils_closedcomponents").value_or(NotificationInfo()).message),
                 HasSubstr("<b>" + pinName + "</b>: You are not a member"));
+
+    activate(rack);
+    addBody(LinkedDesigns::createInPlace(*rack, L"Peg", rack->parentFolderUrn()), L"Block", 1);
+    EXPECT_THAT(refusal(), HasSubstr("choose Export Archive")) << "before the question about the component";
 }
 
 TEST_F(AssemblyWithComponent, CanBeHiddenFromAnExportThatShowsItsPartsElsewhere) {
