@@ -192,21 +192,21 @@ std::shared_ptr<File> awaitFile(Folder& folder, const HString& name, Made made, 
         return !store->isUploading() || store->queuedFilesInto(folder.id()).empty();
     };
     std::vector<std::shared_ptr<File>> files;
-    const auto find = [&](bool byName) {
+    const auto find = [&] {
         const auto own = made ? madeFiles(folder, name, false) : std::vector<std::shared_ptr<File>>();
-        if (made > 0u && made <= own.size())
-            return own[*made - 1];
+        // Another file of this name may be the user's, and a replay must not change it.
+        if (made > 0u)
+            return *made <= own.size() ? own[*made - 1] : nullptr;
         // New files that wait for their upload come first, since one may replace a stored file of the same
         // name.
         files.clear();
-        for (const auto& some : {folder.waitingFiles(), byName ? folder.files() : Collection<File>()})
+        for (const auto& some : {folder.waitingFiles(), folder.files()})
             std::ranges::copy_if(some, std::back_inserter(files), [&](const auto& file) {
-                return made != 0u || !std::ranges::count(own, file->id(), &File::id);
+                return !std::ranges::count(own, file->id(), &File::id);
             });
         return fileNamed(files, name);
     };
-    // Another file of this name isn't taken yet, since a design of this name may still be on its way.
-    if (const auto file = find(!(made > 0u)))
+    if (const auto file = find())
         return file;
     if (!hasArrived()) {
         waitFor(hasArrived, 10'000, false);
@@ -214,11 +214,12 @@ std::shared_ptr<File> awaitFile(Folder& folder, const HString& name, Made made, 
     }
     // The queue is asked first, since an upload that arrives in between leaves it.
     const auto uploads = uploadsOfNewFiles(folder.id());
-    if (const auto file = find(true))
+    if (const auto file = find())
         return file;
     // Saved designs and drawings that wait for their upload are among the files already.
     const auto becomesOne = [&](const auto& upload) {
-        return CloudService::isImport(upload) && upload.name == ToIString(name);
+        const HString its = ToHString(upload.name);
+        return CloudService::isImport(upload) && (name == its || name == its + ".v3d");
     };
     if (std::ranges::none_of(uploads, becomesOne))
         return onlyFileNamed(files, name, status);

@@ -165,6 +165,22 @@ TEST_F(BrowserTest, RecordedPathsLeadToWhatWasDeleted) {
     EXPECT_EQ(find(path, true), group->id());
 }
 
+TEST_F(BrowserTest, WhatARecordingHasMadeIsFoundOnlyAmongWhatItsReplayHasMade) {
+    using Transcript::Object;
+    const auto find = [](const IString& path) {
+        Object found;
+        (void)found.toObject(ToHString(path), found.id, found.type);
+        return found.id;
+    };
+    add("Lamp", root->id());
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(Tests::newFolder() / "steps.txt").isOk());
+    const IString path = L"CBNP:1:L=" + ToIString(group->name()) + L"/Lamp.v3d?made1";
+    EXPECT_EQ(find(path), "") << "the file of the user must not be changed";
+    const HString made = add("Lamp (2)", root->id());
+    EXPECT_EQ(find(path), made);
+    ASSERT_TRUE(TranscriptMgr::get()->endRecording().isOk());
+}
+
 TEST_F(BrowserTest, ARecordedVersionHasItsNumberOnlyIfNewerOnesFollowed) {
     using Transcript::Object;
     const HString id = add("Lamp", root->id()), first = browser.getFileById(id)->tipVersionUrn();
