@@ -27,8 +27,8 @@ namespace {
 
 constexpr std::string_view prefix = "CBNP:1:";
 constexpr std::string_view letters = "GFLV";
-/// Stands after the names of files that a recording has made, with a number that counts them. With 0, it
-/// stands after the name of another file beside them, which a replay must not confuse with its own ones.
+/// Stands after the names of files and folders that a recording has made, with a number that counts them.
+/// With 0, it stands after the name of another one beside them, which a replay must not confuse with its own.
 constexpr std::string_view madeMark = "?made";
 /// The number after this mark, if there is one.
 using Made = std::optional<std::size_t>;
@@ -49,19 +49,6 @@ HString fullName(const File& file) {
     return file.name() + "." + file.extension();
 }
 
-/// Returns the names of the folder and of those around it. The outermost one has the name of its project. The
-/// hidden folder with the configurations of a design has the file name of that design.
-HString pathOf(std::shared_ptr<Folder> folder) {
-    HString path;
-    for (; folder; folder = folder->parent()) {
-        const HString design = Store::designOfConfigurations(folder->id());
-        const auto configured = design.empty() ? nullptr : Browser::get()->getFileById(design);
-        const HString name = escaped(configured ? fullName(*configured) : folder->name());
-        path = path.empty() ? name : name + "/" + path;
-    }
-    return path;
-}
-
 template <class Things>
 auto named(const Things& things, const HString& name) {
     const auto found =
@@ -69,67 +56,125 @@ auto named(const Things& things, const HString& name) {
     return found == things.end() ? nullptr : *found;
 }
 
-/// The files that the user has made, in their order, with the number of the recording or script in which he
-/// has. A file that is uploaded belongs to the one in which it was queued, since it may arrive much later.
-class MadeFiles : private LocalServiceEventSite, private CloudFileStoreEventSite {
+/// The files and folders that the user has made, in their order, with the number of the recording or script
+/// in which he has. A file that is uploaded belongs to the one in which it was queued, since it may arrive
+/// much later.
+class MadeObjects : private LocalServiceEventSite, private CloudFileStoreEventSite {
 public:
-    MadeFiles() {
+    MadeObjects() {
         LocalServiceEventSite::listenOnAnyThread();
         LocalServiceEventSource::get()->subscribe(this);
         CloudFileStoreEventSource::get()->subscribe(this);
     }
     /// Those of the present recording or script, and of the scripts that were run inside it.
-    std::vector<HString> ids() {
+    std::vector<HString> ids(Object::Type type) {
         const std::lock_guard lock(mutex_);
         std::vector<HString> ids;
-        for (const auto& [run, id] : made_)
-            if (run >= TranscriptMgr::get()->runNumber())
+        for (const auto& [run, id, itsType] : made_)
+            if (run >= TranscriptMgr::get()->runNumber() && itsType == type)
                 ids.push_back(id);
         return ids;
+    }
+    /// A folder that is moved or restored is announced like a new one. If it was made since the program was
+    /// started, it is known already.
+    bool isNew(const Store::Folder& folder) const {
+        return folder.created >= start_ && folder.createdBy == LocalService::get()->currentUserId();
     }
 
 private:
     void documentQueued(CloudFileStoreEvent& event) override {
         const HString id = ToHString(event.lineageUri);
         if (const auto item = LocalService::get()->item(id); !item || item->tipVersion == 0)
-            add(id);
+            add(id, Object::file);
     }
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override {
-        if (event.kind == LocalServiceEvent::version && event.action == LocalServiceEvent::added &&
-            Store::numberOfVersion(event.id) == 1 && event.userId == LocalService::get()->currentUserId())
-            add(event.placeId);
+        if (event.action != LocalServiceEvent::added || event.userId != LocalService::get()->currentUserId())
+            return;
+        if (event.kind == LocalServiceEvent::version && Store::numberOfVersion(event.id) == 1)
+            add(event.placeId, Object::file);
+        if (event.kind == LocalServiceEvent::folder)
+            add(event.id, Object::folder);
     }
-    void add(const HString& id) {
+    void add(const HString& id, Object::Type type) {
         const std::lock_guard lock(mutex_);
         if (known_.insert(id).second)
-            made_.emplace_back(TranscriptMgr::get()->runNumber(), id);
+            made_.emplace_back(TranscriptMgr::get()->runNumber(), id, type);
     }
 
+    const Store::Time start_ = Store::now();
     std::mutex mutex_;
     std::set<HString> known_;
-    std::vector<std::pair<int, HString>> made_;
+    std::vector<std::tuple<int, HString, Object::Type>> made_;
 };
-auto& history = *new MadeFiles;
+auto& history = *new MadeObjects;
+
+/// A file or folder whose name is taken gets a number, and its copy another one, as in "Lamp (2) (3).v3d".
+/// Returns the name without these. `end` is where the extension begins.
+HString withoutNumbers(HString name, std::size_t end) {
+    const auto numbers = name.find(" (");
+    return numbers < end ? name.erase(numbers, end - numbers) : name;
+}
 
 /// The files of this name that the present recording or replay has made, and that are in the folder or on
-/// their way there, or that were deleted from it. A file whose name is taken gets a number, and its copy
-/// another one, as in "Lamp (2) (3).v3d". So these don't count.
+/// their way there, or that were deleted from it. Numbers in their names don't count.
 std::vector<std::shared_ptr<File>> madeFiles(const Folder& folder, const HString& name, bool deleted) {
-    const auto withoutNumbers = [](HString text) {
-        const auto dot = text.rfind('.'), numbers = text.find(" (");
-        return numbers < dot ? text.erase(numbers, dot - numbers) : text;
-    };
-    const HString common = withoutNumbers(name);
+    const HString common = withoutNumbers(name, name.rfind('.'));
     std::vector<std::shared_ptr<File>> files;
-    for (const HString& id : history.ids()) {
+    for (const HString& id : history.ids(Object::file)) {
         auto file = Browser::get()->getFileById(id);
         if (!file)
             file = waitingFile(id);
-        if (file && file->record()->folderId == folder.id() && file->record()->trashed == deleted &&
-            withoutNumbers(fullName(*file)) == common)
+        if (!file || file->record()->folderId != folder.id() || file->record()->trashed != deleted)
+            continue;
+        const HString other = fullName(*file);
+        if (withoutNumbers(other, other.rfind('.')) == common)
             files.push_back(file);
     }
     return files;
+}
+
+/// Does the same for folders.
+std::vector<std::shared_ptr<Folder>> madeFolders(const Folder& around, const HString& name, bool deleted) {
+    const HString common = withoutNumbers(name, name.size());
+    std::vector<std::shared_ptr<Folder>> folders;
+    for (const HString& id : history.ids(Object::folder)) {
+        const auto folder = Browser::get()->getCachedFolderById(id);
+        const auto record = folder ? folder->record() : nullptr;
+        if (record && record->parentId == around.id() && record->trashed == deleted &&
+            history.isNew(*record) && withoutNumbers(record->name, record->name.size()) == common)
+            folders.push_back(folder);
+    }
+    return folders;
+}
+
+/// Returns the mark for the name of this file or folder in a recorded line. `made` are those of its name that
+/// the recording has made.
+template <class Thing>
+HString markOf(const Thing& thing, const std::vector<std::shared_ptr<Thing>>& made) {
+    const auto found = std::ranges::find(made, thing.id(), &Thing::id);
+    return made.empty()
+               ? HString()
+               : HString(madeMark) + std::to_string(found == made.end() ? 0 : found - made.begin() + 1);
+}
+
+/// Returns the names of the folder and of those around it. The outermost one has the name of its project. The
+/// hidden folder with the configurations of a design has the file name of that design.
+HString pathOf(std::shared_ptr<Folder> folder, bool isRecorded) {
+    HString path;
+    while (folder) {
+        const auto parent = folder->parent();
+        const HString design = Store::designOfConfigurations(folder->id());
+        const auto configured = design.empty() ? nullptr : Browser::get()->getFileById(design);
+        HString name = escaped(configured ? fullName(*configured) : folder->name());
+        if (isRecorded && parent)
+            name += configured
+                        ? markOf(*configured,
+                                 madeFiles(*parent, fullName(*configured), configured->record()->trashed))
+                        : markOf(*folder, madeFolders(*parent, folder->name(), folder->record()->trashed));
+        path = path.empty() ? name : name + "/" + path;
+        folder = parent;
+    }
+    return path;
 }
 
 /// Returns the file's name, with its extension if another file in the folder has the same name, or if the
@@ -138,11 +183,9 @@ std::vector<std::shared_ptr<File>> madeFiles(const Folder& folder, const HString
 /// another name there, so they also count it.
 HString nameOf(const File& file, Folder& folder, bool isRecorded) {
     if (isRecorded) {
-        const auto own = madeFiles(folder, fullName(file), file.record()->trashed);
-        const auto found = std::ranges::find(own, file.id(), &File::id);
-        if (!own.empty())
-            return escaped(fullName(file)) + HString(madeMark) +
-                   std::to_string(found == own.end() ? 0 : found - own.begin() + 1);
+        const HString mark = markOf(file, madeFiles(folder, fullName(file), file.record()->trashed));
+        if (!mark.empty())
+            return escaped(fullName(file)) + mark;
     }
     const auto files = folder.files();
     const auto hasItsName = [&](const auto& other) {
@@ -185,8 +228,57 @@ std::shared_ptr<File> onlyFileNamed(const std::vector<std::shared_ptr<File>>& fi
     return nullptr;
 }
 
+/// A name in a path, with the mark after it.
+struct Name {
+    HString text;
+    Made made;
+};
+
+/// Takes the number after this mark off the end of the text.
+Made takeNumber(std::string_view& text, std::string_view mark) {
+    std::size_t number = 0;
+    const auto found = text.rfind(mark);
+    if (found == text.npos ||
+        std::from_chars(text.data() + found + mark.size(), text.data() + text.size(), number).ec !=
+            std::errc())
+        return {};
+    text = text.substr(0, found);
+    return number;
+}
+
+/// Splits a path, and undoes what `escaped` has done to its names. Nothing else is decoded, since a file may
+/// be called "Bolt%20M8" and lie beside "Bolt M8".
+std::vector<Name> namesOf(std::string_view path) {
+    std::vector<Name> names;
+    for (const QByteArray& part : QByteArray(path.data(), qsizetype(path.size())).split('/')) {
+        std::string_view text(part.data(), std::size_t(part.size()));
+        const Made made = takeNumber(text, madeMark);
+        QByteArray name(text.data(), qsizetype(text.size()));
+        names.push_back(
+            {name.replace("%2F", "/").replace("%3F", "?").replace("%25", "%").toStdString(), made});
+    }
+    return names;
+}
+
+/// Returns the one that a recorded line counts, or nothing if this replay hasn't made it.
+template <class Thing>
+std::shared_ptr<Thing> counted(const std::vector<std::shared_ptr<Thing>>& made, std::size_t number) {
+    return number <= made.size() ? made[number - 1] : nullptr;
+}
+
+/// Returns the others, which a name may mean that isn't counted.
+template <class Thing>
+std::vector<std::shared_ptr<Thing>> without(const std::vector<std::shared_ptr<Thing>>& made,
+                                            const Collection<Thing>& all) {
+    std::vector<std::shared_ptr<Thing>> others;
+    std::ranges::copy_if(all, std::back_inserter(others),
+                         [&](const auto& each) { return !std::ranges::count(made, each->id(), &Thing::id); });
+    return others;
+}
+
 /// Also finds a file whose upload has just begun, as scripts name it in their next line.
-std::shared_ptr<File> awaitFile(Folder& folder, const HString& name, Made made, Status& status) {
+std::shared_ptr<File> awaitFile(Folder& folder, const Name& wanted, Status& status) {
+    const auto& [name, made] = wanted;
     const auto* const store = CloudService::CloudFileStore::get();
     const auto hasArrived = [&] {
         return !store->isUploading() || store->queuedFilesInto(folder.id()).empty();
@@ -196,14 +288,11 @@ std::shared_ptr<File> awaitFile(Folder& folder, const HString& name, Made made, 
         const auto own = made ? madeFiles(folder, name, false) : std::vector<std::shared_ptr<File>>();
         // Another file of this name may be the user's, and a replay must not change it.
         if (made > 0u)
-            return *made <= own.size() ? own[*made - 1] : nullptr;
+            return counted(own, *made);
         // New files that wait for their upload come first, since one may replace a stored file of the same
         // name.
-        files.clear();
-        for (const auto& some : {folder.waitingFiles(), folder.files()})
-            std::ranges::copy_if(some, std::back_inserter(files), [&](const auto& file) {
-                return !std::ranges::count(own, file->id(), &File::id);
-            });
+        files = without(own, folder.waitingFiles());
+        std::ranges::copy(without(own, folder.files()), std::back_inserter(files));
         return fileNamed(files, name);
     };
     if (const auto file = find())
@@ -230,47 +319,47 @@ std::shared_ptr<File> awaitFile(Folder& folder, const HString& name, Made made, 
     return nullptr;
 }
 
-/// Splits a path, and undoes what `escaped` has done to its names. Nothing else is decoded, since a file may
-/// be called "Bolt%20M8" and lie beside "Bolt M8".
-std::vector<HString> namesOf(std::string_view path) {
-    std::vector<HString> names;
-    for (QByteArray& part : QByteArray(path.data(), qsizetype(path.size())).split('/'))
-        names.push_back(part.replace("%2F", "/").replace("%3F", "?").replace("%25", "%").toStdString());
-    return names;
-}
-
 /// Returns the id of the file or folder that was last deleted from this folder under the name.
-HString findDeleted(const Folder& folder, const HString& name, Object::Type type, Made made, Status& status) {
+HString findDeleted(const Folder& folder, const Name& wanted, Object::Type type, Status& status) {
     const auto* const service = LocalService::get();
+    const auto& [name, made] = wanted;
+    const auto idOf = [](const auto& found) { return found ? found->id() : HString(); };
     if (type == Object::folder) {
+        const auto own = made ? madeFolders(folder, name, true) : std::vector<std::shared_ptr<Folder>>();
+        if (made > 0u)
+            return idOf(counted(own, *made));
         for (const Store::Folder& each : service->trashedFolders(folder.projectId()))
-            if (each.parentId == folder.id() && each.name == name)
+            if (each.parentId == folder.id() && each.name == name &&
+                !std::ranges::count(own, each.id, &Folder::id))
                 return each.id;
         return {};
     }
     const auto own = made ? madeFiles(folder, name, true) : std::vector<std::shared_ptr<File>>();
     if (made > 0u)
-        return made <= own.size() ? own[*made - 1]->id() : HString();
+        return idOf(counted(own, *made));
     std::vector<std::shared_ptr<File>> files;
     for (const Store::Item& each : service->trashedItems(folder.projectId()))
         if (each.folderId == folder.id() && !std::ranges::count(own, each.id, &File::id))
             files.push_back(std::make_shared<File>(each));
-    const auto file = onlyFileNamed(files, name, status);
-    return file ? file->id() : HString();
+    return idOf(onlyFileNamed(files, name, status));
 }
 
 /// Finds a folder by the name that `pathOf` gives it.
-std::shared_ptr<Folder> folderNamed(Folder& around, const HString& name) {
-    auto folder = named(around.folders(), name);
-    if (const auto configured = folder ? nullptr : fileNamed(around.files(), name))
-        Browser::get()->getFolderById(Store::configurationFolderId(configured->id()), folder);
-    return folder;
+std::shared_ptr<Folder> folderNamed(Folder& around, const Name& wanted) {
+    const auto& [name, made] = wanted;
+    const auto own = made ? madeFolders(around, name, false) : std::vector<std::shared_ptr<Folder>>();
+    if (const auto folder = made > 0u ? counted(own, *made) : named(without(own, around.folders()), name))
+        return folder;
+    const auto designs = made ? madeFiles(around, name, false) : std::vector<std::shared_ptr<File>>();
+    const auto configured =
+        made > 0u ? counted(designs, *made) : fileNamed(without(designs, around.files()), name);
+    return configured ? Browser::get()->getCachedFolderById(Store::configurationFolderId(configured->id()))
+                      : nullptr;
 }
 
 /// Returns the id of the object with this path of names; empty when a name is unknown. `deleted` finds what
 /// is in the trash, and archived projects.
-HString find(const std::vector<HString>& names, Object::Type type, int number, Made made, bool deleted,
-             Status& status) {
+HString find(const std::vector<Name>& names, Object::Type type, int number, bool deleted, Status& status) {
     const auto loaded = [&status](std::shared_ptr<Folder> folder) {
         if (folder)
             status += folder->awaitContent();
@@ -281,10 +370,10 @@ HString find(const std::vector<HString>& names, Object::Type type, int number, M
         status += hub->awaitGroups();
     if (hub && deleted && type == Object::project) {
         const auto archived = Store::archivedProjects(hub->id());
-        const auto found = std::ranges::find(archived, names.front(), &Store::Project::name);
+        const auto found = std::ranges::find(archived, names.front().text, &Store::Project::name);
         return found != archived.end() ? found->id : HString();
     }
-    const auto project = hub ? named(hub->groups(), names.front()) : nullptr;
+    const auto project = hub ? named(hub->groups(), names.front().text) : nullptr;
     if (!project || type == Object::project)
         return project && names.size() == 1 ? project->id() : HString();
     auto folder = loaded(project->rootFolder());
@@ -292,10 +381,10 @@ HString find(const std::vector<HString>& names, Object::Type type, int number, M
     for (std::size_t i = 1; folder && i < folders; ++i)
         folder = loaded(folderNamed(*folder, names[i]));
     if (folder && deleted)
-        return names.size() > 1 ? findDeleted(*folder, names.back(), type, made, status) : HString();
+        return names.size() > 1 ? findDeleted(*folder, names.back(), type, status) : HString();
     if (!folder || type == Object::folder)
         return folder ? folder->id() : HString();
-    const auto file = names.size() > 1 ? awaitFile(*folder, names.back(), made, status) : nullptr;
+    const auto file = names.size() > 1 ? awaitFile(*folder, names.back(), status) : nullptr;
     if (!file || type == Object::file)
         return file ? file->id() : HString();
     if (number == 0)
@@ -315,7 +404,7 @@ bool Object::isPath(std::string_view text) {
 }
 
 bool Object::isMade(const HString& id) {
-    return std::ranges::count(history.ids(), id) > 0;
+    return std::ranges::count(history.ids(file), id) > 0;
 }
 
 IString Object::toPath(const HString& id, Type type, bool isRecorded) {
@@ -328,14 +417,14 @@ IString Object::toPath(const HString& id, Type type, bool isRecorded) {
     } else if (type == folder) {
         std::shared_ptr<Folder> found;
         browser->getFolderById(id, found);
-        path = pathOf(found);
+        path = pathOf(found, isRecorded);
     } else {
         auto found = browser->getFileById(id);
         if (!found)
             found = waitingFile(id);
         if (!found || !found->parent())
             return {};
-        path = pathOf(found->parent()) + "/" + nameOf(*found, *found->parent(), isRecorded);
+        path = pathOf(found->parent(), isRecorded) + "/" + nameOf(*found, *found->parent(), isRecorded);
         if (type == version) {
             const auto one = found->versions().find(id);
             // A replay takes the version that is the newest there, unless the user has chosen an earlier one.
@@ -357,7 +446,7 @@ IString Object::toPath(const IString& text) {
 }
 
 HString Object::lastName(const HString& path) {
-    return namesOf(std::string_view(path).substr(prefix.size() + 2)).back();
+    return namesOf(std::string_view(path).substr(prefix.size() + 2)).back().text;
 }
 
 Status Object::toObject(const HString& path, HString& id, Type& type, bool deleted) {
@@ -366,19 +455,8 @@ Status Object::toObject(const HString& path, HString& id, Type& type, bool delet
     if (isPath(path)) {
         type = Type(letters.find(path[prefix.size()]));
         std::string_view rest = std::string_view(path).substr(prefix.size() + 2);
-        const auto takeNumber = [&rest](std::string_view mark) {
-            std::size_t number = 0;
-            const auto found = rest.rfind(mark);
-            if (found == rest.npos ||
-                std::from_chars(rest.data() + found + mark.size(), rest.data() + rest.size(), number).ec !=
-                    std::errc())
-                return Made();
-            rest = rest.substr(0, found);
-            return Made(number);
-        };
-        const int number = type == version ? int(takeNumber("?").value_or(0)) : 0;
-        const Made made = takeNumber(madeMark);
-        id = find(namesOf(rest), type, number, made, deleted, status);
+        const int number = type == version ? int(takeNumber(rest, "?").value_or(0)) : 0;
+        id = find(namesOf(rest), type, number, deleted, status);
     }
     if (!id.empty())
         return {};

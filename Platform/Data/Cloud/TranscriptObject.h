@@ -10,7 +10,8 @@ namespace Ks::CloudBrowser::Transcript {
 /// their extension, as in "CBNP:1:L=Project/Plan.pdf"; without it, a design of the same name is found first.
 /// A version has its number at the end, as in "CBNP:1:V=Project/Design?2", unless it is the newest one. The
 /// second file "Design" that the recording itself has made is "CBNP:1:L=Project/Design (2).v3d?made2", since
-/// it may get another name in a replay.
+/// it may get another name in a replay. This applies to folders, too, as in "CBNP:1:F=Project/Parts?made1".
+/// Such a path leads only to what the present replay has made.
 struct Object {
     enum Type { project = 0, folder = 1, file = 2, version = 3 };
 
@@ -20,8 +21,8 @@ struct Object {
     static bool isUri(std::wstring_view text) { return text.starts_with(L"urn:"); }
     static bool isPath(std::string_view text);
     static bool isPath(std::wstring_view text) { return isPath(ToHString(text)); }
-    /// Returns an empty text for an unknown id. A path for a recorded line counts the files that the
-    /// recording has made.
+    /// Returns an empty text for an unknown id. A path for a recorded line counts the files and
+    /// folders that the recording has made.
     static IString toPath(const HString& id, Type type, bool isRecorded = false);
     /// Whether the present recording or replay has made this file. Then it can have another name in a replay.
     static bool isMade(const HString& id);

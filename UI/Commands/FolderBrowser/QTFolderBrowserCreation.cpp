@@ -26,7 +26,8 @@ bool isPending(const QVariant& id) {
 
 static void noteInRecording(const std::shared_ptr<Folder>& folder) {
     if (folder)
-        CommandTranscript::noteNewPlace(Transcript::Object::toPath(folder->id(), Transcript::Object::folder));
+        CommandTranscript::noteNewPlace(
+            Transcript::Object::toPath(folder->id(), Transcript::Object::folder, true));
 }
 
 bool QTFolderBrowser::isPendingCreateFolder(int row) const {

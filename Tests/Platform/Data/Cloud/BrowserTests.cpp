@@ -167,17 +167,41 @@ TEST_F(BrowserTest, RecordedPathsLeadToWhatWasDeleted) {
 
 TEST_F(BrowserTest, WhatARecordingHasMadeIsFoundOnlyAmongWhatItsReplayHasMade) {
     using Transcript::Object;
-    const auto find = [](const IString& path) {
+    const auto startRun = [] {
+        ASSERT_TRUE(TranscriptMgr::get()->startRecording(Tests::newFolder() / "steps.txt").isOk());
+    };
+    const auto make = [&](const HString& name) {
+        Store::Folder folder;
+        EXPECT_TRUE(service.createFolder(root->id(), name, folder).isOk());
+        return std::pair(folder.id, add("Lamp", folder.id));
+    };
+    const auto find = [](const IString& path, bool deleted = false) {
         Object found;
-        (void)found.toObject(ToHString(path), found.id, found.type);
+        (void)found.toObject(ToHString(path), found.id, found.type, deleted);
         return found.id;
     };
-    add("Lamp", root->id());
-    ASSERT_TRUE(TranscriptMgr::get()->startRecording(Tests::newFolder() / "steps.txt").isOk());
-    const IString path = L"CBNP:1:L=" + ToIString(group->name()) + L"/Lamp.v3d?made1";
-    EXPECT_EQ(find(path), "") << "the file of the user must not be changed";
-    const HString made = add("Lamp (2)", root->id());
-    EXPECT_EQ(find(path), made);
+    const auto before = make("Parts");
+    startRun();
+    const auto [folder, file] = make("Parts (2)");
+    const IString itsPath = Object::toPath(folder, Object::folder, true),
+                  fileInIt = Object::toPath(file, Object::file, true),
+                  otherPath = Object::toPath(before.first, Object::folder, true);
+    startRun();
+    EXPECT_EQ(find(itsPath), "");
+    EXPECT_EQ(find(fileInIt), "");
+    EXPECT_EQ(find(L"CBNP:1:L=" + ToIString(group->name()) + L"/Parts/Lamp.v3d?made1"), "")
+        << "this file of the user must not be changed";
+    EXPECT_EQ(find(otherPath), before.first);
+    // A folder that comes back isn't a new one.
+    ASSERT_TRUE(service.trashFolder(folder).isOk());
+    ASSERT_TRUE(service.trashFolder(folder, false).isOk());
+    const auto again = make("Parts (3)");
+    EXPECT_EQ(find(itsPath), again.first);
+    EXPECT_EQ(find(fileInIt), again.second);
+    EXPECT_EQ(find(otherPath), before.first);
+    ASSERT_TRUE(service.trashFolder(folder).isOk());
+    ASSERT_TRUE(service.trashFolder(again.first).isOk());
+    EXPECT_EQ(find(itsPath, true), again.first);
     ASSERT_TRUE(TranscriptMgr::get()->endRecording().isOk());
 }
 

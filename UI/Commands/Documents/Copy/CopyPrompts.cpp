@@ -30,7 +30,7 @@ void reportCopyMove(const Ks::Status& status) {
 void recordCopy(const Ks::HString& folderId, const Ks::IString& answerLine) {
     using Ks::CloudBrowser::Transcript::Object;
     CommandTranscript::write(L"Transcripting.CopyTo " +
-                             Ks::Strings::quote(Object::toPath(folderId, Object::folder)));
+                             Ks::Strings::quote(Object::toPath(folderId, Object::folder, true)));
     CommandTranscript::write(answerLine);
 }
 

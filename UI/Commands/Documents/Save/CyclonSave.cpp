@@ -475,7 +475,8 @@ void CyclonSaveCmd::record(const Ks::Document* document, bool isNew) {
     if (transcripts->recording() && isNew) {
         context.addArgument(Args::itemName(), document->documentName());
         const Ks::HString folder = Ks::ToHString(document->parentFolderUrn());
-        if (const auto place = TranscriptObject::toPath(folder, TranscriptObject::folder); !place.empty())
+        if (const auto place = TranscriptObject::toPath(folder, TranscriptObject::folder, true);
+            !place.empty())
             context.addArgument(Args::parentFolder(), place);
         if (drawings->currentCmdCopyDrawings())
             context.addArgument(Args::copyDrawings(), 1);

@@ -484,9 +484,9 @@ void UploadCmd::prepareRecording(const UploadFiles& files) {
         paths.push_back(file.filePath);
     context.addArgument("files", paths.toIString());
     context.addArgument(CommandContext::pathArgumentName(), joinedPaths(files));
-    context.addArgument("parentVd", Recorded::toPath(folderId_, Recorded::folder));
+    context.addArgument("parentVd", Recorded::toPath(folderId_, Recorded::folder, true));
     if (reImport_)
-        context.addArgument("dmsId", Recorded::toPath(Ks::ToHString(dmsId_), Recorded::file));
+        context.addArgument("dmsId", Recorded::toPath(Ks::ToHString(dmsId_), Recorded::file, true));
     for (const char* name : {"project", "projectId", "folder", "folderHierarchy", "extUrn"})
         context.argumentTranscriptSupport(name, false);
     context.argumentTranscriptSupport("files", asList);
