@@ -147,6 +147,28 @@ TEST(TranscriptJourney, a_replay_changes_the_recorded_designs_and_not_those_that
     }
 }
 
+TEST(TranscriptJourney, a_replay_leaves_folders_alone_that_have_the_name_of_its_own) {
+    const QString script = textOf(Tests::newFolder() / "set.txt"),
+                  create = "Transcripting.CreateFolder \"CBNP:1:F=%1\"";
+    const auto page = [](const QString& steps) { return "Test.Page veltra-home-tab \"" + steps + "\""; };
+    const auto recorded = Tests::execute(
+        {create.arg("My First Project/Set"), "Test.Answer " + script, startRecording,
+         page("When I click 'Projects'; And I double-click 'My First Project'"),
+         "Test.Dialog projectTree Workshop", "Test.Dialog SaveButton click",
+         page("When I right-click 'Set'; And I click 'Copy'; And I wait for the page"),
+         page("When I click 'Projects'; And I double-click 'Workshop'; Then I should see 'Set'"),
+         "Test.Answer \"Move to Trash\"",
+         page("When I right-click 'Set'; And I click 'Move to Trash'; And I wait for the page")});
+    ASSERT_EQ(recorded.status, 0) << recorded.errors;
+    const auto replayed = Tests::execute(
+        {create.arg("My First Project/Set"), create.arg("Workshop/Set"), create.arg("Workshop/Set/Own work"),
+         "Transcripting.Replay " + script, "-" + create.arg("Workshop/Set"), "Store.Tree"});
+    EXPECT_EQ(replayed.status, 0) << replayed.errors;
+    EXPECT_THAT(replayed.output, testing::AllOf(HasSubstr("already a folder"), HasSubstr("\"Own work\""),
+                                                testing::Not(HasSubstr("\"Set (2)\""))))
+        << *Ks::FileUtil::readTextFile(script.toStdString());
+}
+
 TEST(TranscriptJourney, a_replay_opens_a_design_whose_tab_was_open_before_the_recording) {
     const auto script = Tests::newFolder() / "tabs.txt";
     Ks::FileUtil::writeFile(script,

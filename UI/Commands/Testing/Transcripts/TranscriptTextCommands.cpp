@@ -126,31 +126,34 @@ Result show(const Parameters& parameters) {
     return {};
 }
 
-/// Creates a folder, or a project with its root folder, unless it already exists.
+/// Creates a folder, or a project with its root folder. Fails if there is one already, since the next lines
+/// of a recording would change what the user has in it.
 Result createFolder(const Parameters& parameters) {
     using namespace Ks::CloudBrowser;
+    using Transcript::Object;
     const Ks::HString path = Ks::ToHString(parameters[0]);
-    Transcript::Object found;
-    const Ks::Status lookup = found.toObject(path, found.id, found.type);
-    if (lookup.isOk() || !found.isPath(path))
-        return Result(lookup);
-
     const std::size_t slash = path.rfind('/');
-    const Ks::HString name = found.lastName(path);
     const auto outcome = std::make_shared<std::optional<Ks::Status>>();
     const auto done = [outcome](const Ks::Status& status, const auto&) { *outcome = status; };
-    bool started = false;
-    if (slash == path.npos) {
+    if (slash == path.npos && Object::isPath(path)) {
         const auto hub = Browser::get()->currentTenant();
-        started = hub && hub->createGroup(name, done);
-    } else if (found.toObject(path.substr(0, slash), found.id, found.type).isOk()) {
+        if (!hub)
+            return {1, L"No current tenant"};
+        hub->createGroup(Object::lastName(path), done);
+    } else {
+        Object around;
         std::shared_ptr<Folder> parent;
-        Browser::get()->getFolderById(found.id, parent);
-        started = parent && parent->createFolder(name, done);
+        Ks::Status found = around.toObject(path.substr(0, slash), around.id, around.type);
+        if (found.isOk())
+            found = Browser::get()->getFolderById(around.id, parent);
+        if (found.isError())
+            return Result(found);
+        parent->createFolder(Object::lastName(path), done);
     }
     constexpr int patience = 60000;
-    return Result(started && Ks::waitUnlessClosing([&] { return outcome->has_value(); }, patience) ? **outcome
-                                                                                                   : lookup);
+    return Ks::waitUnlessClosing([&] { return outcome->has_value(); }, patience)
+               ? Result(**outcome)
+               : Result(1, L"The service does not answer.");
 }
 
 const Ks::TextCommandFunction commands[] = {
@@ -165,7 +168,7 @@ const Ks::TextCommandFunction commands[] = {
      activate},
     {"Transcripting", "Show", "<true|false> <path>... Show or hide objects of the active design.", "%s",
      show},
-    {"Transcripting", "CreateFolder", "<CBNP:1:F=Project/Folder> Make a folder or a project.", "%s",
+    {"Transcripting", "CreateFolder", "<CBNP:1:F=Project/Folder> Make a new folder or project.", "%s",
      createFolder},
 };
 
