@@ -267,8 +267,11 @@ Ks::Status UploadCmd::gather() {
         files_ = dialog->getUploadFiles();
     } else {
         paths_.resize(isNewDesign_ ? 1 : paths_.size());
-        for (const IString& path : paths_)
+        const Ks::JSONNode subfolders(Ks::ToHString(argument("subfolders")));
+        for (const IString& path : paths_) {
             files_.push_back(setup.types.classifyFile(path));
+            files_.back().subfolders = subfolders[files_.size() - 1].asIString();
+        }
     }
     projectJson_ = Ks::ToIString(dialog->getMergedProjectJson());
     DashboardUtils::getFolderIdFromProject(projectJson_, folderId_, projectId_);
@@ -479,10 +482,15 @@ void UploadCmd::prepareRecording(const UploadFiles& files) {
     // the recording has them as a list.
     const bool asList = std::ranges::any_of(
         files, [](const UploadFile& file) { return file.filePath.find(L';') != IString::npos; });
-    const Ks::JSONNode paths("[]");
-    for (const UploadFile& file : files)
+    const Ks::JSONNode paths("[]"), subfolders("[]");
+    for (const UploadFile& file : files) {
         paths.push_back(file.filePath);
+        subfolders.push_back(file.subfolders);
+    }
     context.addArgument("files", paths.toIString());
+    // The files of a folder that the user has added keep their places in it.
+    if (!std::ranges::all_of(files, &IString::empty, &UploadFile::subfolders))
+        context.addArgument("subfolders", subfolders.toIString());
     context.addArgument(CommandContext::pathArgumentName(), joinedPaths(files));
     context.addArgument("parentVd", Recorded::toPath(folderId_, Recorded::folder, true));
     if (reImport_)

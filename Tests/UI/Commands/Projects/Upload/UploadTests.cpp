@@ -1194,12 +1194,17 @@ TEST_F(Upload, ATranslationForANewDesignIsOpenedFromItsJobAndLeavesNoItem) {
 TEST_F(Upload, ARecordedUploadIsReplayedWithoutTheDialog) {
     ASSERT_TRUE(TranscriptMgr::get()->startRecording(local / "script.txt").isOk());
     click({L"uploadButton"});
-    upload({file("a;b.txt"), file("c d.txt")}, {{"append", "true"}});
+    for (const char* const lid : {"Box/Left/Lid.txt", "Box/Right/Lid.txt"})
+        file(lid);
+    upload({file("a;b.txt"), local / "Box", file("c d.txt")}, {{"append", "true"}});
     TranscriptMgr::get()->endRecording();
     Status status;
     TranscriptMgr::get()->replay(local / "script.txt", status);
     EXPECT_THAT(names(inbox.id), ElementsAre("a;b", "a;b (2)", "c d", "c d (2)"))
         << ToHString(status.toString());
+    const HString box = service.folders(inbox.id).front().id;
+    for (const Store::Folder& side : service.folders(box))
+        EXPECT_THAT(names(side.id), ElementsAre("Lid", "Lid (2)")) << side.name;
 }
 
 TEST_F(Upload, AReplayTellsWhatBecomesOfItsUploadsAndListsThemOnce) {
