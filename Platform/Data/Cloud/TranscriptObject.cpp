@@ -378,8 +378,15 @@ HString find(const std::vector<Name>& names, Object::Type type, int number, bool
         return project && names.size() == 1 ? project->id() : HString();
     auto folder = loaded(project->rootFolder());
     const std::size_t folders = names.size() - (type == Object::folder && !deleted ? 0 : 1);
-    for (std::size_t i = 1; folder && i < folders; ++i)
-        folder = loaded(folderNamed(*folder, names[i]));
+    // The upload of a folder adds its files to those of a folder that is there already. The replay hasn't
+    // made that one, but goes on with its own files in it.
+    const bool isMadeFile = type >= Object::file && names.back().made > 0u;
+    for (std::size_t i = 1; folder && i < folders; ++i) {
+        auto inner = folderNamed(*folder, names[i]);
+        if (!inner && isMadeFile)
+            inner = folderNamed(*folder, {names[i].text, {}});
+        folder = loaded(inner);
+    }
     if (folder && deleted)
         return names.size() > 1 ? findDeleted(*folder, names.back(), type, status) : HString();
     if (!folder || type == Object::folder)

@@ -192,6 +192,9 @@ TEST_F(BrowserTest, WhatARecordingHasMadeIsFoundOnlyAmongWhatItsReplayHasMade) {
     EXPECT_EQ(find(L"CBNP:1:L=" + ToIString(group->name()) + L"/Parts/Lamp.v3d?made1"), "")
         << "this file of the user must not be changed";
     EXPECT_EQ(find(otherPath), before.first);
+    const HString added = add("Lamp (2)", folder);
+    EXPECT_EQ(find(fileInIt), added) << "an upload may use the folder that is there";
+    EXPECT_EQ(find(itsPath), "");
     // A folder that comes back isn't a new one.
     ASSERT_TRUE(service.trashFolder(folder).isOk());
     ASSERT_TRUE(service.trashFolder(folder, false).isOk());
