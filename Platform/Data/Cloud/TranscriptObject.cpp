@@ -17,7 +17,6 @@
 #include <map>
 #include <mutex>
 #include <optional>
-#include <set>
 
 #include <QtCore/QByteArray>
 
@@ -57,8 +56,9 @@ auto named(const Things& things, const HString& name) {
 }
 
 /// The files and folders that the user has made, in their order, with the number of the recording or script
-/// in which he has. A file that is uploaded belongs to the one in which it was queued, since it may arrive
-/// much later.
+/// in which he has. This includes those that he has moved or restored, since they get another name, too, if
+/// theirs is taken. A file that is uploaded belongs to the recording or script in which it was queued, since
+/// it may arrive much later.
 class MadeObjects : private LocalServiceEventSite, private CloudFileStoreEventSite {
 public:
     MadeObjects() {
@@ -71,14 +71,9 @@ public:
         const std::lock_guard lock(mutex_);
         std::vector<HString> ids;
         for (const auto& [run, id, itsType] : made_)
-            if (run >= TranscriptMgr::get()->runNumber() && itsType == type)
+            if (run >= TranscriptMgr::get()->runNumber() && run == lastRuns_[id] && itsType == type)
                 ids.push_back(id);
         return ids;
-    }
-    /// A folder that is moved or restored is announced like a new one. If it was made since the program was
-    /// started, it is known already.
-    bool isNew(const Store::Folder& folder) const {
-        return folder.created >= start_ && folder.createdBy == LocalService::get()->currentUserId();
     }
 
 private:
@@ -88,22 +83,24 @@ private:
             add(id, Object::file);
     }
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override {
-        if (event.action != LocalServiceEvent::added || event.userId != LocalService::get()->currentUserId())
-            return;
-        if (event.kind == LocalServiceEvent::version && Store::numberOfVersion(event.id) == 1)
-            add(event.placeId, Object::file);
-        if (event.kind == LocalServiceEvent::folder)
-            add(event.id, Object::folder);
+        const bool isFolder = event.kind == LocalServiceEvent::folder;
+        if ((isFolder || event.kind == LocalServiceEvent::item) && event.action == LocalServiceEvent::added &&
+            event.userId == LocalService::get()->currentUserId())
+            add(event.id, isFolder ? Object::folder : Object::file);
     }
     void add(const HString& id, Object::Type type) {
+        const int run = TranscriptMgr::get()->runNumber();
         const std::lock_guard lock(mutex_);
-        if (known_.insert(id).second)
-            made_.emplace_back(TranscriptMgr::get()->runNumber(), id, type);
+        const auto [last, isFirst] = lastRuns_.try_emplace(id, run);
+        if (!isFirst && last->second >= run)
+            return;
+        last->second = run;
+        made_.emplace_back(run, id, type);
     }
 
-    const Store::Time start_ = Store::now();
     std::mutex mutex_;
-    std::set<HString> known_;
+    /// The last run in which the user has made, moved or restored each of them. Only that one counts.
+    std::map<HString, int> lastRuns_;
     std::vector<std::tuple<int, HString, Object::Type>> made_;
 };
 auto& history = *new MadeObjects;
@@ -141,7 +138,7 @@ std::vector<std::shared_ptr<Folder>> madeFolders(const Folder& around, const HSt
         const auto folder = Browser::get()->getCachedFolderById(id);
         const auto record = folder ? folder->record() : nullptr;
         if (record && record->parentId == around.id() && record->trashed == deleted &&
-            history.isNew(*record) && withoutNumbers(record->name, record->name.size()) == common)
+            withoutNumbers(record->name, record->name.size()) == common)
             folders.push_back(folder);
     }
     return folders;

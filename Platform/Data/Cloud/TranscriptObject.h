@@ -11,7 +11,7 @@ namespace Ks::CloudBrowser::Transcript {
 /// A version has its number at the end, as in "CBNP:1:V=Project/Design?2", unless it is the newest one. The
 /// second file "Design" that the recording itself has made is "CBNP:1:L=Project/Design (2).v3d?made2", since
 /// it may get another name in a replay. This applies to folders, too, as in "CBNP:1:F=Project/Parts?made1".
-/// Such a path leads only to what the present replay has made.
+/// Such a path leads only to what the present replay has made. What it has moved or restored counts as made.
 struct Object {
     enum Type { project = 0, folder = 1, file = 2, version = 3 };
 

@@ -195,9 +195,6 @@ TEST_F(BrowserTest, WhatARecordingHasMadeIsFoundOnlyAmongWhatItsReplayHasMade) {
     const HString added = add("Lamp (2)", folder);
     EXPECT_EQ(find(fileInIt), added) << "an upload may use the folder that is there";
     EXPECT_EQ(find(itsPath), "");
-    // A folder that comes back isn't a new one.
-    ASSERT_TRUE(service.trashFolder(folder).isOk());
-    ASSERT_TRUE(service.trashFolder(folder, false).isOk());
     const auto again = make("Parts (3)");
     EXPECT_EQ(find(itsPath), again.first);
     EXPECT_EQ(find(fileInIt), again.second);
@@ -205,6 +202,24 @@ TEST_F(BrowserTest, WhatARecordingHasMadeIsFoundOnlyAmongWhatItsReplayHasMade) {
     ASSERT_TRUE(service.trashFolder(folder).isOk());
     ASSERT_TRUE(service.trashFolder(again.first).isOk());
     EXPECT_EQ(find(itsPath, true), again.first);
+
+    // What was moved or restored may have another name, too.
+    Store::Folder outer;
+    ASSERT_TRUE(service.createFolder(root->id(), "Outer", outer).isOk());
+    const HString lamp = add("Lamp", root->id()), moved = add("Lamp", outer.id);
+    startRun();
+    ASSERT_TRUE(service.moveItem(moved, root->id()).isOk());
+    ASSERT_TRUE(service.trashFolder(folder, false).isOk());
+    const IString movedPath = Object::toPath(moved, Object::file, true),
+                  restoredPath = Object::toPath(folder, Object::folder, true);
+    EXPECT_EQ(find(movedPath), moved);
+    EXPECT_EQ(find(restoredPath), folder);
+    startRun();
+    EXPECT_EQ(find(movedPath), "");
+    EXPECT_EQ(find(restoredPath), "");
+    ASSERT_TRUE(service.moveItem(lamp, outer.id).isOk());
+    ASSERT_TRUE(service.moveItem(lamp, root->id()).isOk());
+    EXPECT_EQ(find(movedPath), lamp);
     ASSERT_TRUE(TranscriptMgr::get()->endRecording().isOk());
 }
 
