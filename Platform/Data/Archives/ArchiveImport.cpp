@@ -292,7 +292,7 @@ Status ArchiveImport::take(const Path& design, const Path& original) {
     uploadOrder_ = {node.id};
     for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(design))) {
         if (link->linkType() == LinkInfo::reference &&
-            !LocalService::get()->item(ToHString(link->lineageUrn())))
+            !LocalService::get()->item(ToHString(link->lineageId())))
             missing_.insert(link->attributeValue(LinkUtility::DocDisplayNameAttribute));
     }
     return status +=

@@ -20,7 +20,6 @@
 #include "Platform/Data/Documents/MeshPreparer.h"
 #include "Platform/Data/Documents/RecordedObjects.h"
 #include "Platform/Data/Service/ContentStore.h"
-#include "Platform/Data/Service/Records.h"
 
 #include <QtCore/QCryptographicHash>
 
@@ -865,7 +864,6 @@ Status DesignFile::keepShownFiles(const IString& copy, const IString& original) 
                                       : (place.parent_path() / fromHere).lexically_normal();
             link["path"] = file.string();
             link.erase("pathFromHere");
-            link["lineageId"] = Store::derivedLineageId(textOf(link, "lineageId"), file.string());
             showsFiles = true;
         }
         if (showsFiles)

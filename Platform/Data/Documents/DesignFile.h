@@ -79,8 +79,7 @@ public:
                               Status& status);
 
     /// Makes a copy show the same files of this computer as the original, wherever the copy lies. The
-    /// original may have gone by now. In the copy, these files aren't taken for the designs in projects from
-    /// which they were copied.
+    /// original may have gone by now.
     static Status keepShownFiles(const IString& copy, const IString& original);
 
 private:

@@ -359,10 +359,9 @@ bool LinkUtility::namesOtherFile(const LinkInfo& link, const IString& path) {
     std::error_code ignored;
     if (!file.empty())
         return !FileUtil::isBelow(file, cache) && !fs::equivalent(other, file, ignored);
-    // A missing file isn't replaced by its copy from another folder, nor by the design in a project from
-    // which it was copied. The path is empty for a component that never had a file.
-    const bool isInCache = isCached && FileUtil::isBelow(toPath(link.toPath()), cache);
-    return link.lineageUrn().empty() && !link.toPath().empty() && !path.empty() && !isInCache &&
+    // A missing file isn't replaced by its copy from another folder. The path is empty for a component that
+    // never had a file.
+    return link.lineageUrn().empty() && !link.toPath().empty() && !path.empty() && !isCached &&
            fs::weakly_canonical(other, ignored) != fs::weakly_canonical(toPath(link.toPath()), ignored);
 }
 

@@ -1061,11 +1061,11 @@ TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatAColleagueHoldsASaveBack) {
 }
 
 TEST_F(Upload, AnAssemblyShowsTheFilesThatItShowedOnDiskOrNone) {
-    // The folder was copied with its assembly, and then got another bolt: a changed copy of one in a project.
-    design("Bolt");
+    // The folder was copied with its assembly, and then got another bolt.
     const Path former = local / "2020", copied = local / "2021";
     create_directory(former);
-    run("KuCommands.SaveDocumentCopyAsCmd " + (former / "Bolt.v3d").string());
+    run("Document.Create VeltraAssetType");
+    run("Document.Save " + (former / "Bolt.v3d").string());
     run("Document.CloseAll");
     run("Document.Create VeltraAssetType");
     run("Commands.Start VeltraImportCommand path string::" + (former / "Bolt.v3d").string());
@@ -1085,14 +1085,8 @@ TEST_F(Upload, AnAssemblyShowsTheFilesThatItShowedOnDiskOrNone) {
     upload({copied / "Cart.v3d"});
     EXPECT_THAT(job("Cart.v3d")["workerLog"].asHString(), HasSubstr("Bolt"));
     ASSERT_TRUE(partOfCart());
-    EXPECT_EQ(partOfCart()->bodies().size(), 2u)
-        << "it shows the bolt of the former folder or of the project";
-    addBody(shown(), L"Later", 5);
-    save(shown());
-    rename(copied, local / "Away");
-    EXPECT_FALSE(partOfCart()) << "the bolt in the project is another one";
+    EXPECT_EQ(partOfCart()->bodies().size(), 1u) << "it shows the bolt of the former folder";
 
-    rename(local / "Away", copied);
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     ASSERT_TRUE(start({copied / "Cart.v3d"}).isOk());
     rename(copied, local / "Away");
@@ -1101,11 +1095,6 @@ TEST_F(Upload, AnAssemblyShowsTheFilesThatItShowedOnDiskOrNone) {
     run("Document.CloseAll");
     EXPECT_FALSE(root(open(item("Cart (2)", inbox.id).id))->instances().at(0)->targetComponent())
         << "the folder was removed before the upload, and the former one has another bolt";
-
-    remove_all(former);
-    remove(local / "Away/Bolt.v3d");
-    EXPECT_NE(attempt("Document.Open " + (local / "Away/Cart.v3d").string()).code, 0)
-        << "on disk, too, the bolt in the project is another one";
 }
 
 TEST_F(Upload, ADrawingIsKnownToShowItsDesign) {
