@@ -55,6 +55,11 @@ IString LastSave::reason() const {
     return {};
 }
 
+/// Whether the user's file is in the project already. That is so a moment before its upload leaves the queue.
+static bool hasArrived(const QueueItem& upload) {
+    return isImport(upload) && LocalService::get()->version(upload.id);
+}
+
 LastSave lastSaveOf(const HString& urn) {
     using State = QueueItem::State;
     const HString lineage = Store::lineageOf(urn);
@@ -63,10 +68,7 @@ LastSave lastSaveOf(const HString& urn) {
     // The queue is asked before the version is read. Otherwise a save that arrives in between would count as
     // arrived, but the version would be the one before it.
     auto waiting = store->queuedFiles(lineage);
-    // The user's file is in the project a moment before its upload leaves the queue.
-    std::erase_if(waiting, [](const QueueItem& upload) {
-        return isImport(upload) && LocalService::get()->version(upload.id);
-    });
+    std::erase_if(waiting, hasArrived);
     if (std::ranges::any_of(store->files(lineage), neverArrived))
         save.place = LastSave::notSent;
     else if (!waiting.empty())
@@ -132,7 +134,7 @@ static bool isLeftOut(const QueueItem& save) {
 static std::set<HString> renewedElsewhere() {
     std::set<HString> renewed;
     for (const QueueItem& item : CloudFileStore::get()->getAllQueuedFiles()) {
-        if (renews(item) || isLeftOut(item))
+        if ((renews(item) && !hasArrived(item)) || isLeftOut(item))
             renewed.insert(item.lineageUrn);
         else
             renewed.erase(item.lineageUrn);

@@ -4,6 +4,7 @@
 #include "Platform/Data/Cloud/Conversion.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
+#include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -221,6 +222,33 @@ TEST_F(LastWork, OnAComponentIsNeededForAVersionOfItsAssembly) {
         EXPECT_EQ(CloudService::whatProjectLacks(withChosenVersion), L"");
         cleanUp();
     }
+}
+
+TEST_F(LastWork, OnAComponentIsAFileUntilThatIsInTheProject) {
+    Document* const pin = design("Pin");
+    const HString lineage = ToHString(pin->lineageId()), rack = ToHString(design("Rack", {pin})->lineageId());
+    closeAll();
+    store->stopUploadThreads();
+    const auto file = Tests::newFolder() / "Pin.obj";
+    ASSERT_TRUE(FileUtil::writeFile(file, HString("v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n")).isOk());
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["type"] = CloudService::ImportType::part;
+    (*request)["CyclonItemId"] = lineage;
+    Status status;
+    ASSERT_TRUE(store->importDocument(file, request, status));
+    EXPECT_THAT(ToHString(CloudService::missingSave(rack)),
+                ContainsRegex("^Pin: .*" + HString(reasons[waits])));
+    // This is stored, but its upload hasn't left the queue yet.
+    Store::Version arrived;
+    ASSERT_TRUE(service
+                    .addVersion({.itemId = lineage,
+                                 .extension = "v3d",
+                                 .file = service.content(Store::versionId(lineage, 1)),
+                                 .requestId = store->queuedFiles(lineage).back().id},
+                                arrived)
+                    .isOk());
+    EXPECT_EQ(CloudService::missingSave(rack), L"");
+    cleanUp();
 }
 
 TEST_F(LastWork, OnAComponentIsMissedWhileItIsBeingConverted) {
