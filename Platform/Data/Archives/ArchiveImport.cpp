@@ -274,7 +274,7 @@ void ArchiveImport::countReferences() {
     });
 }
 
-Status ArchiveImport::take(const Path& design, const Path& original) {
+Status ArchiveImport::take(const Path& design, const JSONRef& shownFiles) {
     makeFolder(design);
     V3zNode node{.id = 1, .downloadAs = design.filename().string(), .friendlyName = design.stem().string()};
     node.localPath = folder_ / node.downloadAs;
@@ -282,11 +282,10 @@ Status ArchiveImport::take(const Path& design, const Path& original) {
     if (status.isError())
         return status;
     node.about = node.lineage = DesignFile::readManifest(ToIString(design), status)["lineageId"].asHString();
+    if (status.isOk() && shownFiles.size() > 0)
+        status = DesignFile::showFiles(ToIString(node.localPath), shownFiles);
     if (status.isError())
         return status;
-    if (const Status kept = DesignFile::keepShownFiles(ToIString(node.localPath), ToIString(original));
-        kept.isError())
-        return kept.matchingError("DAMAGED") ? refusal("ArchiveNotRewritten", "A design is damaged.") : kept;
     map_.rootId = node.id;
     map_.nodes[node.id] = node;
     uploadOrder_ = {node.id};

@@ -39,8 +39,9 @@ public:
 
     /// Unpacks an archive. A warning names the designs that are missing in it.
     Status unpack(const Path& archive);
-    /// Takes a single design instead of an archive. `original` is the file from which it was copied.
-    Status take(const Path& design, const Path& original);
+    /// Takes a single design instead of an archive. It goes on to show `shownFiles`, for which see
+    /// `DesignFile::showFiles`.
+    Status take(const Path& design, const JSONRef& shownFiles);
 
     /// Gives each design a new identity, and makes its links lead to the others by lineage. The root gets
     /// `rootLineage`, which may be that of an existing item.

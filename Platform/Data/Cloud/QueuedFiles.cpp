@@ -13,6 +13,8 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/MeshReaders.h"
 #include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
@@ -217,6 +219,15 @@ Status copyUnlessCancelled(const fs::path& source, const fs::path& copy) {
     return copied.get();
 }
 
+/// Notes which files of this computer a design shows. The user may move or remove his file before the upload,
+/// and then nobody knows any more what lay beside it.
+void noteShownFiles(const QueueItem& item) {
+    for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(sourceOf(item)))) {
+        if (const fs::path file = LinkUtility::fileOf(*link); link->lineageUrn().empty() && !file.empty())
+            item.arguments["shownFiles"][ToHString(link->name())] = file.string();
+    }
+}
+
 /// Stores an import without flushing, since there may be a thousand at once. After a power failure the user
 /// still has the source files.
 Status keepImport(const QueueItem& item) {
@@ -238,7 +249,10 @@ Status keepImport(const QueueItem& item) {
             (i == 0 || status.matchingError("DISK_FULL") || LongWork::wasCancelled(status)))
             return status;
     }
-    return {};
+    if (!DocumentMgr::get()->documentType(item.extension))
+        return {};
+    noteShownFiles(item);
+    return writeRecord(item);
 }
 
 }  // namespace

@@ -190,8 +190,11 @@ Status QueuedImport::prepare() {
     const fs::path top = presentContentOf(item_);
     if (std::error_code error; !fs::is_regular_file(top, error))
         return unreadable(sourceOf(item_));
-    const HString type = toQString(item_.extension).toLower().toStdString();
-    if (item_.arguments["isArchive"].asBool() || (!type.empty() && DocumentMgr::get()->documentType(type)))
+    // A drawing that can't be read, as from a newer program, is stored like any other file.
+    Status unreadableDrawing;
+    if (item_.arguments["isArchive"].asBool() ||
+        (DocumentMgr::get()->documentType(item_.extension) &&
+         (item_.arguments["wantsDesign"].asBool() || DesignFile::read(ToIString(top), unreadableDrawing))))
         return prepareDesigns(top);
 
     // Files that an assembly needs are stored first, so that the assembly can refer to them.
@@ -249,16 +252,19 @@ Status QueuedImport::prepare() {
 
 Status QueuedImport::prepareDesigns(const fs::path& source) {
     const bool isArchive = item_.arguments["isArchive"].asBool();
-    Status status = isArchive ? archive_.unpack(source) : archive_.take(source, sourceOf(item_));
+    Status status =
+        isArchive ? archive_.unpack(source) : archive_.take(source, item_.arguments["shownFiles"]);
     if (status.isOk())
         status += archive_.prepareForProject(item_.lineageUrn);
+    if (status.isError())
+        return status;
     for (const V3zNode* design : archive_.designs()) {
-        if (status.isError())
-            return status;
         Store::NewVersion version = archive_.versionOf(*design);
         status += keepPartNumber(version);
         status += Progress::current().isCancelled() ? LongWork::cancelled()
                                                     : add(std::move(version), archive_.membersOf(*design));
+        if (status.isError())
+            return status;
     }
     return status;
 }

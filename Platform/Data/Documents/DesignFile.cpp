@@ -844,31 +844,20 @@ bool DesignFile::copyForOthers(const IString& path, const fs::path& picture, con
     });
 }
 
-Status DesignFile::keepShownFiles(const IString& copy, const IString& original) {
+Status DesignFile::showFiles(const IString& path, const JSONRef& files) {
     Status status;
-    guarded<bool>(copy, status, [&](ZipPackage& package) {
-        const fs::path place = toPath(original), real = FileUtil::realPath(place);
-        std::error_code ignored;
-        const bool isThere = fs::exists(place, ignored);
+    guarded<bool>(path, status, [&](ZipPackage& package) {
         ZipFolder& root = *package.getRoot();
         json content = parse(root, "links.json");
-        bool showsFiles = false;
         for (json& link : content["links"]) {
-            const HString fromHere = textOf(link, "pathFromHere");
-            if (!textOf(link, "lineageUrn").empty() || textOf(link, "path").empty())
+            const JSONRef file = files[textOf(link, "name")];
+            if (!file)
                 continue;
-            // If the original was removed with its folder, the saved path can lead to another folder, from
-            // which that one was copied.
-            const fs::path file = isThere || fromHere.empty()
-                                      ? linkedFile(link, place, real)
-                                      : (place.parent_path() / fromHere).lexically_normal();
-            link["path"] = file.string();
+            link["path"] = file.asHString();
             link.erase("pathFromHere");
-            showsFiles = true;
         }
-        if (showsFiles)
-            root.addPart("links.json", print(content));
-        return !showsFiles || save(package, status);
+        root.addPart("links.json", print(content));
+        return save(package, status);
     });
     return status;
 }

@@ -78,9 +78,9 @@ public:
     static bool copyForOthers(const IString& path, const std::filesystem::path& picture, const IString& copy,
                               Status& status);
 
-    /// Makes a copy show the same files of this computer as the original, wherever the copy lies. The
-    /// original may have gone by now.
-    static Status keepShownFiles(const IString& copy, const IString& original);
+    /// Makes a design show these files of this computer, wherever it lies. Their paths are stored by the
+    /// names of the links.
+    static Status showFiles(const IString& path, const JSONRef& files);
 
 private:
     using Drawings = std::vector<std::packaged_task<HString()>>;

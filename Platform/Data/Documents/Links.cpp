@@ -282,8 +282,7 @@ static bool isCachedElsewhere(const LinkInfo& link, const fs::path& file) {
            !FileUtil::isBelow(file, PathInfo::cloudCacheDirectory());
 }
 
-/// The file of a link: its own path, or else the same design beside the document that has the link.
-static fs::path fileOf(const LinkInfo& link) {
+fs::path LinkUtility::fileOf(const LinkInfo& link) {
     if (link.toPath().empty())
         return {};
     const fs::path named = toPath(link.toPath());
@@ -332,7 +331,7 @@ bool LinkMgr::mayShow(const IString& file) {
         return true;
     std::set<IString> files{file};
     for (const auto& [name, link] : links_) {
-        if (const fs::path each = fileOf(*link);
+        if (const fs::path each = LinkUtility::fileOf(*link);
             isToBeOpened(*link) && !each.empty() && !belongsTo(design, each))
             files.insert(ToIString(each));
     }
@@ -505,7 +504,7 @@ LinkResolverBase::~LinkResolverBase() {
 }
 
 bool LocalPathLinkResolver::onGetFullPath(const std::shared_ptr<LinkInfo>& link, IString& path) {
-    const fs::path file = fileOf(*link);
+    const fs::path file = LinkUtility::fileOf(*link);
     if (!file.empty())
         path = ToIString(file);
     return !file.empty();

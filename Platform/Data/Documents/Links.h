@@ -189,6 +189,9 @@ IString getContextFolderFilePath(const IString& path);
 /// Whether the link leads to a file of this computer, but not to this one. Two files have the same lineage if
 /// one is a copy of the other.
 bool namesOtherFile(const LinkInfo& link, const IString& path);
+/// The file of a link: its own path, or else the same design beside the file that has the link. Empty if
+/// there is none.
+std::filesystem::path fileOf(const LinkInfo& link);
 /// Whether the link leads to a version that is not the latest one.
 bool isSourceDocDirectlyOOD(const std::shared_ptr<LinkInfo>& link);
 }  // namespace LinkUtility

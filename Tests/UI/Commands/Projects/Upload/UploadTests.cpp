@@ -1077,24 +1077,48 @@ TEST_F(Upload, AnAssemblyShowsTheFilesThatItShowedOnDiskOrNone) {
     run("Document.Save");
     run("Document.CloseAll");
 
-    const auto partOfCart = [this] {
+    const auto bodiesOfPart = [this](const HString& assembly) {
         run("Document.CloseAll");
         Ku::ScriptedAnswers::get()->add(L"Open");
-        return root(open(item("Cart", inbox.id).id))->instances().at(0)->targetComponent();
+        const auto* const part =
+            root(open(item(assembly, inbox.id).id))->instances().at(0)->targetComponent();
+        Ku::ScriptedAnswers::get()->clear();
+        return part ? int(part->bodies().size()) : -1;
     };
     upload({copied / "Cart.v3d"});
     EXPECT_THAT(job("Cart.v3d")["workerLog"].asHString(), HasSubstr("Bolt"));
-    ASSERT_TRUE(partOfCart());
-    EXPECT_EQ(partOfCart()->bodies().size(), 1u) << "it shows the bolt of the former folder";
+    EXPECT_EQ(bodiesOfPart("Cart"), 1) << "it shows the bolt of the former folder";
 
+    const Path stick = local / "Stick", away = local / "Away";
+    create_directory(stick);
+    copy_file(former / "Cart.v3d", stick / "Cart.v3d");
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
     ASSERT_TRUE(start({copied / "Cart.v3d"}).isOk());
-    rename(copied, local / "Away");
+    ASSERT_TRUE(start({stick / "Cart.v3d"}).isOk());
+    rename(copied, away);
+    remove_all(stick);
     OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
     waitForUploads();
-    run("Document.CloseAll");
-    EXPECT_FALSE(root(open(item("Cart (2)", inbox.id).id))->instances().at(0)->targetComponent())
+    EXPECT_EQ(bodiesOfPart("Cart (2)"), -1)
         << "the folder was removed before the upload, and the former one has another bolt";
+    EXPECT_EQ(bodiesOfPart("Cart (3)"), 0) << "the bolt was never on the stick, and is still in its place";
+
+    run("Document.CloseAll");
+    run("Document.Create VeltraAssetType");
+    run("Commands.Start VeltraImportCommand path string::" + (former / "Bolt.v3d").string());
+    run("Document.Save " + (local / "Frame.v3d").string());
+    run("Document.CloseAll");
+    rename(local / "Frame.v3d", away / "Frame.v3d");
+    remove_all(former);
+    upload({away / "Frame.v3d"});
+    EXPECT_EQ(bodiesOfPart("Frame"), 1) << "the frame and a bolt were moved into one folder";
+}
+
+TEST_F(Upload, ADrawingThatCannotBeReadIsStoredAsItIsButADesignIsRefused) {
+    upload({file("Sheet.v2d", "of another program")});
+    EXPECT_EQ(item("Sheet", inbox.id).tipVersion, 1);
+    upload({file("Block.v3d", "no design")});
+    EXPECT_THAT(job("Block.v3d")["workerLog"].asHString(), HasSubstr("damaged or no design"));
 }
 
 TEST_F(Upload, ADrawingIsKnownToShowItsDesign) {
