@@ -3,6 +3,7 @@
 #include "Platform/Base/Application.h"
 #include "Platform/Base/LongRead.h"
 #include "Platform/Base/OperationContext.h"
+#include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
 
@@ -51,6 +52,9 @@ Time::time_point nextPaint() {
 /// The innermost series on the user-interface thread.
 std::shared_ptr<LongWork::Watch> series;
 
+/// The series of the innermost script.
+std::shared_ptr<LongWork::Watch> script;
+
 }  // namespace
 
 /// The progress window of a piece of work, or of a series of them.
@@ -62,6 +66,11 @@ struct LongWork::Watch {
         const bool isAsking = loop != QThread::currentThread()->loopLevel();
         if (!window && makeWindow && !title.empty() && !isAsking && Time::now() - start > untilShown)
             window = makeWindow(title, progress);
+        // The window is hidden during a question. It has to be back before what the user has done since then
+        // is handled, such as the second click on a button.
+        QTimerEvent now(0);
+        if (window)
+            QCoreApplication::sendEvent(window.get(), &now);
     }
     void keepPainting() {
         const auto begun = Time::now();
@@ -214,6 +223,34 @@ void LongWork::InSteps::goOn() const {
     watch_->keepPainting();
     --waiting;
     Application::get()->wake();
+}
+
+LongWork::Script::Script(const std::filesystem::path& file)
+    : InSteps(StringTable::getLocalizedString("KsBase", "RunningScript", "Running ") +
+              ToIString(file.filename())),
+      outerScript_(std::exchange(script, watch_)) {}
+
+LongWork::Script::~Script() {
+    script = outerScript_;
+}
+
+LongWork::TurnOfUser::TurnOfUser()
+    : script_(std::exchange(script, nullptr)), series_(std::exchange(series, nullptr)) {
+    if (script_)
+        script_->window.reset();
+}
+
+LongWork::TurnOfUser::~TurnOfUser() {
+    script = script_;
+    series = series_;
+}
+
+bool LongWork::takesInput() {
+    // What the script asks the user has an event loop of its own.
+    if (!script || script->loop != QThread::currentThread()->loopLevel())
+        return true;
+    script->showAfterAMoment();
+    return script->window != nullptr;
 }
 
 LongWork::Undisturbed::Undisturbed() {

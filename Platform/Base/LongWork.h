@@ -3,6 +3,7 @@
 #include "Platform/Base/Status.h"
 
 #include <atomic>
+#include <filesystem>
 #include <functional>
 #include <memory>
 
@@ -55,9 +56,10 @@ bool run(
     const IString& title, const std::function<void(Progress&)>& work,
     const std::function<void()>& meanwhile = [] {});
 
-/// Waits until `done` returns true, without a time limit, while the user can go on working. After a moment,
-/// the progress window appears and lets him cancel. Returns false when he has cancelled or the program
-/// closes. What he does meanwhile has its own progress and belongs to no series that is waiting.
+/// Waits until `done` returns true, without a time limit, while the user can go on working, unless a script
+/// runs. After a moment, the progress window appears and lets him cancel. Returns false when he has cancelled
+/// or the program closes. What he does meanwhile has its own progress and belongs to no series that is
+/// waiting.
 bool wait(const IString& title, const std::function<bool()>& done);
 
 struct Watch;
@@ -90,6 +92,34 @@ public:
 
     void goOn() const;
 };
+
+/// For a script or replay. As long as it runs, the user's input reaches only the progress window and what the
+/// script asks him. Otherwise he could go to another tab, and the next steps would change that design.
+class Script : public InSteps {
+public:
+    explicit Script(const std::filesystem::path& file);
+    ~Script();
+
+private:
+    const std::shared_ptr<Watch> outerScript_;
+};
+
+/// While this object exists, the user can use all windows although a script runs, since it waits for what he
+/// does there.
+class TurnOfUser {
+public:
+    TurnOfUser();
+    ~TurnOfUser();
+    TurnOfUser(const TurnOfUser&) = delete;
+    TurnOfUser& operator=(const TurnOfUser&) = delete;
+
+private:
+    const std::shared_ptr<Watch> script_, series_;
+};
+
+/// Whether the user's input may be handled by code that waits on the user-interface thread. While a script
+/// runs, it has to wait for the progress window, which this function shows after a moment.
+bool takesInput();
 
 /// While this object exists, `run` calls its work on this thread. So no timer or paint event happens in
 /// between, in which other code could see incomplete data.

@@ -12,7 +12,6 @@
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/PythonAutorunScripts.h"
-#include "Platform/Base/StringTable.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Base/Transcript.h"
 
@@ -382,7 +381,7 @@ private:
 
 /// The progress window of the running script. Only the user-interface thread changes it, with Python's lock.
 /// Other threads need this lock to read it.
-std::optional<LongWork::InSteps> watched;
+std::optional<LongWork::Script> watched;
 
 /// What the program does at the signals that the running script handles instead. Use it only with Python's
 /// lock.
@@ -420,10 +419,7 @@ void takeSignalsBack() {
 /// Keeps the windows painted while Python runs on the user-interface thread.
 class Watch {
 public:
-    explicit Watch(const HString& file) {
-        watched.emplace(StringTable::getLocalizedString("KsBase", "RunningScript", "Running ") +
-                        ToIString(std::filesystem::path(file).filename()));
-    }
+    explicit Watch(const HString& file) { watched.emplace(file); }
     ~Watch() {
         takeSignalsBack();
         watched.reset();

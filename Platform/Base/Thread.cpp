@@ -1,6 +1,7 @@
 #include "Platform/Base/Thread.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/LongWork.h"
 
 namespace Ks {
 
@@ -28,7 +29,8 @@ bool waitFor(const std::function<bool()>& done, int milliseconds, bool takesInpu
         DelayedEventMgr::get()->fireEvents();
         Application::get()->runPending(std::chrono::milliseconds(10));
         QCoreApplication::processEvents(
-            takesInput ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents, 10);
+            LongWork::takesInput() && takesInput ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents,
+            10);
     }
     return true;
 }

@@ -1,9 +1,11 @@
 #include "Platform/Base/Transcript.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/Json.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Python.h"
@@ -230,13 +232,24 @@ Status TranscriptMgr::replayText(const fs::path& file) {
             return status;
         }
     }
+    // With `execute`, nobody is there who could disturb the replay.
+    std::optional<LongWork::Script> script;
+    if (!CommandLineMgr::get()->actionInCommandLine("execute"))
+        script.emplace(file);
+    const auto isCancelled = [&] { return script && script->isCancelled(); };
     for (std::size_t number = 0; number < lines.size();) {
         const ScriptLine step = ScriptLine::take(lines, number);
         if (step.command.empty())
             continue;
-        const auto result = runStep(step.command);
+        if (script)
+            script->goOn();
+        const auto result = isCancelled() ? TextCommandResult(1, {}) : runStep(step.command);
         if (result.code == 0)
             continue;
+        if (isCancelled()) {
+            status += LongWork::cancelled();
+            break;
+        }
         const IString failure = ToIString(file.string()) + L":" + std::to_wstring(number) + L": " +
                                 result.message + L" (" + withoutSecrets(step.command) + L")";
         if (!step.mayFail) {

@@ -117,3 +117,23 @@ TEST(LongWork, CancellingAWaitLeavesWhatTheUserDoesMeanwhile) {
     EXPECT_TRUE(isSaved);
     LongWork::showWith(nullptr);
 }
+
+TEST(LongWork, AScriptTakesInputOnlyForWhatItAsksTheUser) {
+    EXPECT_TRUE(LongWork::takesInput());
+    {
+        const LongWork::Script script("steps.txt");
+        EXPECT_FALSE(LongWork::takesInput()) << "a click on another tab would send its steps there";
+        QEventLoop question;
+        QTimer::singleShot(0, [&] {
+            EXPECT_TRUE(LongWork::takesInput());
+            question.quit();
+        });
+        question.exec();
+        {
+            const LongWork::TurnOfUser signsIn;
+            EXPECT_TRUE(LongWork::takesInput());
+        }
+        EXPECT_FALSE(LongWork::takesInput());
+    }
+    EXPECT_TRUE(LongWork::takesInput());
+}

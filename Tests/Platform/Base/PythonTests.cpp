@@ -325,9 +325,13 @@ TEST(Python, TheUserCanEndAScriptWhateverItDoes) {
                           [](Ks::Progress&) { std::this_thread::sleep_for(std::chrono::milliseconds(400)); });
         return Ks::TextCommandResult();
     });
+    const Ks::TextCommandFunction wait("PythonTest", "WaitForOthers", "Waits a moment", "", [](const auto&) {
+        Ks::waitFor([] { return false; }, 1000);
+        return Ks::TextCommandResult();
+    });
     const ImpatientUser user;
     for (const char* work :
-         {"while True: pass", "while True: kvn.run('PythonTest.Join')",
+         {"kvn.run('PythonTest.WaitForOthers')", "while True: pass", "while True: kvn.run('PythonTest.Join')",
           "while True: kvn.run('PythonTest.Read')", "import time\ntime.sleep(1000)",
           "import threading\nthreading.Event().wait()", "import queue\nqueue.SimpleQueue().get()",
           "import subprocess\nsubprocess.run(['sleep', '1000'])",

@@ -4,6 +4,7 @@
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
+#include "Tests/UI/Commands/Support/ClicksCancel.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
@@ -189,6 +190,18 @@ TEST_F(DebugTools, AReplayTellsWhatMayFailAndKeepsTheFailureOfItsCommand) {
     const auto result = attempt(L"Test.FailAndReplay");
     EXPECT_EQ(result.code, 1);
     EXPECT_THAT(Ks::ToHString(result.message), HasSubstr("Nobody has answered."));
+}
+
+TEST_F(DebugTools, AReplayCanBeCancelledWhileItWaits) {
+    const fs::path file = Tests::newFolder() / "steps.txt";
+    Ks::FileUtil::writeFile(file, "-Transcripting.WaitWithEvents 60\nOptions.DisplayDebugEnvironment\n");
+    const Tests::ClicksCancel user;
+    QElapsedTimer clock;
+    clock.start();
+    const auto result = attempt(L"Transcripting.Replay " + Ks::Strings::quote(Ks::ToIString(file)));
+    EXPECT_THAT(Ks::ToHString(result.message), HasSubstr("Canceled by the user"));
+    EXPECT_LT(clock.elapsed(), 30'000);
+    EXPECT_FALSE(Ku::UIBaseOptionGroupDI::get()->displayDebugEnvironment());
 }
 
 TEST_F(DebugTools, PacingCommandsAnswerAndRefuseWhatIsNoDelay) {

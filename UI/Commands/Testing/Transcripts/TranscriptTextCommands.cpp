@@ -1,3 +1,4 @@
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -12,6 +13,7 @@
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
 
+#include <QtCore/QDeadlineTimer>
 #include <QtCore/QThread>
 
 namespace Ku::Commands {
@@ -37,6 +39,15 @@ int millisecondsToWait(const Parameters& parameters, int defaultSeconds) {
     return std::min(seconds, std::numeric_limits<int>::max() / 1000) * 1000;
 }
 
+/// Waits until `done` returns true, the time is over, or the user cancels the script. Returns the last result
+/// of `done`.
+bool waitFor(const std::function<bool()>& done, int milliseconds) {
+    const QDeadlineTimer end(milliseconds);
+    bool isDone = false;
+    Ks::LongWork::wait({}, [&] { return (isDone = done()) || end.hasExpired(); });
+    return isDone;
+}
+
 Result sleep(const Parameters& parameters) {
     QThread::msleep(unsigned(delay(parameters)));
     return {0, L"Sleep " + parameters[0] + L" ms."};
@@ -60,19 +71,19 @@ Result waitForDataPanel(const Parameters& parameters) {
     const auto isReady = [] {
         return MainDashboardController::get()->isDashboardReady() && Ks::OfflineFileCache::get()->isOnline();
     };
-    return patience > 0 && Ks::waitUnlessClosing(isReady, patience) ? Result(0, L"Data panel is ready!")
-                                                                    : Result(1, L"Data panel is not ready!");
+    return patience > 0 && waitFor(isReady, patience) ? Result(0, L"Data panel is ready!")
+                                                      : Result(1, L"Data panel is not ready!");
 }
 
 Result waitForLogin(const Parameters& parameters) {
-    return Ks::waitUnlessClosing(Ks::BaseAuth::isGlobalInstanceAuthenticated,
-                                 millisecondsToWait(parameters, 60))
+    const Ks::LongWork::TurnOfUser signsIn;
+    return waitFor(Ks::BaseAuth::isGlobalInstanceAuthenticated, millisecondsToWait(parameters, 60))
                ? Result(0, L"Account login is reday!")
                : Result(1, L"Account is not login!");
 }
 
 Result waitWithEvents(const Parameters& parameters) {
-    Ks::waitUnlessClosing([] { return false; }, millisecondsToWait(parameters, 1));
+    waitFor([] { return false; }, millisecondsToWait(parameters, 1));
     return {0, L"Done."};
 }
 
