@@ -1,3 +1,4 @@
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Scene/ImageFile.h"
 #include "UI/Client/Windows/QTMainWindow.h"
@@ -25,9 +26,10 @@ void waitForPages(const QWidget* window) {
         QElapsedTimer part;
         part.start();
         while (!part.hasExpired(milliseconds))
-            QCoreApplication::processEvents(QEventLoop::AllEvents, 20);
+            QCoreApplication::processEvents(
+                Ks::LongWork::takesInput() ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents, 20);
     };
-    QCoreApplication::processEvents();
+    run(1);
     bool anyPage = false;
     for (const QPointer<QWebEngineView> view : window->findChildren<QWebEngineView*>()) {
         anyPage = anyPage || (view && view->isVisible());
@@ -49,6 +51,8 @@ const Ks::TextCommandFunction snapshot{
         waitForPages(frame);
         if (!frame)
             return {1, L"The window has been closed."};
+        // The progress window of a script would darken the picture.
+        const Ks::LongWork::TurnOfUser hidesProgress;
         return Ks::TextCommandResult(
             Ks::Scene::writeImage(frame->grab().toImage(), file, file.has_extension() ? "" : "png"));
     }};
