@@ -197,6 +197,11 @@ QWidget* DialogScript::current() const {
     return modal || !overWindow_ || !overWindow_->isVisible() ? modal : overWindow_;
 }
 
+QWidget* DialogScript::question() const {
+    QWidget* const dialog = current();
+    return dialog && dialog->objectName() == "LongWorkProgress" ? nullptr : dialog;
+}
+
 int DialogScript::run(QDialog& dialog) {
     if (!ScriptedAnswers::get()->automated())
         return dialog.exec();

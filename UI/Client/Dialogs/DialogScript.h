@@ -36,6 +36,9 @@ public:
     /// The dialog that the user has to answer first: the modal window in front, or else the dialog of
     /// `runOverWindow`.
     QWidget* current() const;
+    /// The same, but not the progress window of a script, which closes by itself and takes its child windows
+    /// with it.
+    QWidget* question() const;
 
 private:
     struct Step {

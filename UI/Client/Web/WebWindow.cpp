@@ -23,7 +23,7 @@ public:
     static void showPage(const QUrl& address) {
         static QPointer<WebWindow> window;
         // While a dialog is modal, only its own windows can be used.
-        QWidget* const modal = DialogScript::get()->current();
+        QWidget* const modal = DialogScript::get()->question();
         QWidget* const parent = modal ? modal : Utility::UI::topLevelWidget();
         if (window && window->parentWidget() != parent)
             delete window;

@@ -108,7 +108,7 @@ void ManualWindow::showPage(const QUrl& address) {
     // While a modal dialog is open, the user can only use its child windows, so the manual becomes one. If
     // the dialog itself belongs to the manual's window, that window can't be deleted and a second one is
     // opened.
-    QWidget* const modal = DialogScript::get()->current();
+    QWidget* const modal = DialogScript::get()->question();
     if (window && window->findChildren<QWidget*>().contains(modal))
         window = nullptr;
     else if (window && modal && window->parentWidget() != modal)

@@ -1,5 +1,6 @@
 #include "Platform/Base/LongWork.h"
 #include "Tests/Support/TestSupport.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 
 #include <QtCore/QTimer>
 #include <QtTest/QTest>
@@ -60,12 +61,14 @@ TEST(ProgressWindow, StaysWithAScriptExceptWhileOneOfItsCommandsAsksTheUser) {
     });
     const QWidget* const window = QApplication::activeModalWidget();
     ASSERT_TRUE(window);
+    EXPECT_FALSE(Ku::DialogScript::get()->question()) << "the manual would close together with it";
     QDialog manual;
     manual.show();
     {
         QDialog question;
         question.setModal(true);
         question.show();
+        EXPECT_EQ(Ku::DialogScript::get()->question(), &question);
         Tests::waitUntil([&] { return !window->isVisible(); });
         EXPECT_FALSE(window->isVisible());
     }

@@ -76,7 +76,6 @@ private:
     enum class Readiness { ready, later, never };
     Readiness readiness() const;
     bool chooseKind(CommandContext& context, Ks::IString& commandId) const;
-    static bool isAsking();
 
     const NewDocumentCmd::NewDocumentTask wanted_;
 };
@@ -97,15 +96,8 @@ CreateNewDocTask::Readiness CreateNewDocTask::readiness() const {
     // The dialog with the kinds of design must not open over another one, where a key that is meant for it
     // would give an answer.
     const bool mustWait = (wanted_.skipIfNotZeroDoc && QTFileRecovery::isOffering()) ||
-                          (!wanted_.defaultWithoutPrompt && isAsking());
+                          (!wanted_.defaultWithoutPrompt && DialogScript::get()->question());
     return mustWait ? Readiness::later : Readiness::ready;
-}
-
-/// Whether the user has to answer a dialog. The progress window of a script that creates the design isn't
-/// one.
-bool CreateNewDocTask::isAsking() {
-    const QWidget* const dialog = DialogScript::get()->current();
-    return dialog && dialog->objectName() != "LongWorkProgress";
 }
 
 /// Returns false when the user has cancelled.
