@@ -214,19 +214,13 @@ HString missingComponent(const HString& lineage) {
     return missing;
 }
 
-ChangesElsewhere::ChangesElsewhere() {
-    for (const auto& [save, design] : movedDesigns())
-        teams_[save] = teamOf(design.file.lineageUrn, design.file.parentFolderUrn);
-}
-
 bool ChangesElsewhere::isLackedBy(const HString& versionUrn) const {
-    if (teams_.empty())
+    if (isEmpty())
         return false;
     const HString team = teamOf(Store::lineageOfVersion(versionUrn));
     const auto saved = Store::Composition::savedIn(versionUrn);
     return std::ranges::any_of(LocalService::get()->references(versionUrn), [&](const auto& reference) {
-        const auto changes = teams_.find(saved.awaited(reference.toItemId));
-        return changes != teams_.end() && (changes->second.empty() || changes->second == team);
+        return findFollowed(moved_, saved.awaited(reference.toItemId), team, reference.toItemId);
     });
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/Base/Status.h"
+#include "Platform/Data/Cloud/RefusedSaves.h"
 
 #include <set>
 
@@ -9,8 +9,6 @@ class Document;
 }
 
 namespace Ks::CloudService {
-
-struct QueueItem;
 
 /// Where the last save of a design is. Whoever needs the user's newest work in its project asks here, and
 /// not the upload queue, the marks beside cached files or the job list.
@@ -44,17 +42,14 @@ constexpr const char* movedAgain = "movedAgain";
 constexpr const char* movedFrom = "movedFrom";
 
 /// Changes to components that could only be saved elsewhere. An assembly that was saved with them shows them
-/// when it is opened, but its project doesn't have that until it is saved again. Changes in another team are
-/// never shown there. Can be used on any thread.
+/// when it is opened, but its project doesn't have that until it is saved again. Can be used on any thread.
 class ChangesElsewhere {
 public:
-    ChangesElsewhere();
-    bool isEmpty() const { return teams_.empty(); }
+    bool isEmpty() const { return moved_.empty(); }
     bool isLackedBy(const HString& versionUrn) const;
 
 private:
-    /// The teams that have the changes, by the ids of the refused saves.
-    std::map<HString, HString> teams_;
+    const MovedDesigns moved_ = movedDesigns();
 };
 
 /// `urn` is the design or one of its versions. Can be called on any thread.

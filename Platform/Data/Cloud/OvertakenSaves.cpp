@@ -72,14 +72,13 @@ std::map<HString, Store::Reference> designsWithChanges(const JSONRef& shown, con
     std::map<HString, Store::Reference> designs;
     for (const auto& [component, copy] : separateCopies(shown))
         designs[component] = {.toItemId = copy.id, .name = copy.name};
-    const auto moved = movedDesigns(team);
+    const auto moved = movedDesigns();
     for (const JSONRef& component : shown.children()) {
-        const auto design = moved.find(component.asHString());
-        const auto item =
-            design == moved.end() ? std::nullopt : service().item(design->second.file.lineageUrn);
+        const auto* const design = findFollowed(moved, component.asHString(), team, component.name());
+        const auto item = design ? service().item(design->file.lineageUrn) : std::nullopt;
         if (item)
             designs[component.name()] = {
-                .toItemId = item->id, .toVersion = design->second.number, .name = item->name};
+                .toItemId = item->id, .toVersion = design->number, .name = item->name};
     }
     return designs;
 }
@@ -121,10 +120,11 @@ bool showsChangesElsewhere(const QueueItem& save) {
     if (isAny(
             [&](const HString& component) { return isRefusedSave(component, shown[component].asHString()); }))
         return true;
-    const auto moved = movedDesigns(teamOf(save.lineageUrn, save.parentFolderUrn));
+    const auto moved = movedDesigns();
+    const HString team = teamOf(save.lineageUrn, save.parentFolderUrn);
     if (isAny([&](const HString& component) {
             const HString shownSave = shown[component].asHString();
-            return moved.contains(shownSave) && isSavedElsewhere(shownSave);
+            return findFollowed(moved, shownSave, team, component) && isSavedElsewhere(shownSave);
         }))
         return true;
     const auto copies = separateCopies(shown);
@@ -367,14 +367,15 @@ static std::optional<Store::Version> versionWithOtherLinks(const Document& docum
 }
 
 std::set<IString> changesInOtherTeams(const QueueItem& save) {
-    const auto near = movedDesigns(teamOf(save.lineageUrn, save.parentFolderUrn)), all = movedDesigns();
+    const auto moved = movedDesigns();
+    const HString team = teamOf(save.lineageUrn, save.parentFolderUrn);
     std::set<IString> designs;
     for (const JSONRef& component : save.arguments["properties"]["shown"].children()) {
-        const auto design = all.find(component.asHString());
-        if (design == all.end() || near.contains(component.asHString()))
+        const auto design = moved.find(component.asHString());
+        if (design == moved.end() || mayFollow(team, component.name(), design->second.file))
             continue;
         const CloudFile& file = design->second.file;
-        const auto hub = service().hub(teamOf(file.lineageUrn, file.parentFolderUrn));
+        const auto hub = service().hub(teamOf(file));
         designs.insert(file.name + L" (" + ToIString(hub ? hub->name : file.hubId) + L")");
     }
     return designs;

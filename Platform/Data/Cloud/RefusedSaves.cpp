@@ -34,16 +34,9 @@ std::vector<QueueItem> refusedSaves(const fs::path& file) {
     return saves;
 }
 
-HString teamOf(const HString& lineageUrn, const HString& folderUrn) {
-    const auto& service = *LocalService::get();
-    const auto item = service.item(lineageUrn);
-    const auto folder = service.folder(item ? item->folderId : folderUrn);
-    return folder ? service.project(folder->projectId).value_or(Store::Project()).hubId : HString();
-}
-
-std::map<HString, MovedDesign> movedDesigns(const HString& team) {
+MovedDesigns movedDesigns() {
     const auto* const store = CloudFileStore::get();
-    std::map<HString, MovedDesign> moved;
+    MovedDesigns moved;
     for (const CloudFile& file : store->filesWith(movedFrom))
         moved[file.openArguments[movedFrom].asHString()] = {file};
     for (const CloudFile& file : store->filesWith(movedSaves)) {
@@ -56,31 +49,51 @@ std::map<HString, MovedDesign> movedDesigns(const HString& team) {
         for (const JSONRef& save : file.openArguments[movedAgain].children())
             moved[save.name()] = {file, save.asInt()};
     }
-    if (!team.empty())
-        std::erase_if(moved, [&](const auto& design) {
-            const HString other = teamOf(design.second.file.lineageUrn, design.second.file.parentFolderUrn);
-            return !other.empty() && other != team;
-        });
     return moved;
+}
+
+HString teamOf(const HString& lineageUrn, const HString& folderUrn) {
+    const auto& service = *LocalService::get();
+    const auto item = service.item(lineageUrn);
+    const auto folder = service.folder(item ? item->folderId : folderUrn);
+    return folder ? service.project(folder->projectId).value_or(Store::Project()).hubId : HString();
+}
+
+HString teamOf(const CloudFile& file) {
+    // The project may have moved to another team while the program was offline, or with a restored backup.
+    const HString team = teamOf(file.lineageUrn, file.parentFolderUrn);
+    return team.empty() ? file.hubId : team;
+}
+
+bool mayFollow(const HString& team, const HString& component, const CloudFile& moved) {
+    const HString other = teamOf(moved);
+    return team.empty() || other.empty() || other == team || teamOf(component).empty();
+}
+
+const MovedDesign* findFollowed(const MovedDesigns& moved, const HString& id, const HString& team,
+                                const HString& component) {
+    const auto found = moved.find(id);
+    return found != moved.end() && mayFollow(team, component, found->second.file) ? &found->second : nullptr;
 }
 
 /// Makes a saved assembly refer to those of its components that were saved elsewhere before it. Otherwise
 /// other computers would look for them in the former project. An earlier save keeps the version of a
 /// component with which it was saved, if the user has changed that only later. `isNewest` says whether it is
-/// the last one.
-static void followComponents(const Document& saved, const JSONNode& version, bool isNewest) {
+/// the last one. `team` is where the assembly is now.
+static void followComponents(const Document& saved, const JSONNode& version, bool isNewest,
+                             const HString& team) {
     const auto moved = movedDesigns();
     const JSONRef shown = version["properties"]["shown"];
     const JSONNode shownBefore(shown);
     for (const auto& [name, link] : saved.linkMgr()->allLinkInfos()) {
         const HString former = ToHString(link->lineageId());
-        auto found = moved.find(shownBefore[former].asHString());
-        if (found == moved.end() &&
-            (isNewest || !LocalService::get()->version(shownBefore[former].asHString())))
-            found = moved.find(former);
-        if (found == moved.end() || EarlierVersions::isPinned(*link))
+        const HString save = shownBefore[former].asHString();
+        const auto* found = findFollowed(moved, save, team, former);
+        if (!found && (isNewest || !LocalService::get()->version(save)))
+            found = findFollowed(moved, former, team, former);
+        if (!found || EarlierVersions::isPinned(*link))
             continue;
-        const CloudFile& file = found->second.file;
+        const CloudFile& file = found->file;
         link->lineageId(ToIString(file.lineageUrn));
         link->lineageUrn(ToIString(file.lineageUrn));
         link->versionUrn({});
@@ -90,7 +103,7 @@ static void followComponents(const Document& saved, const JSONNode& version, boo
         if (link->keepsGeometry())
             link->keptVersions({file.lineageUrn});
         else
-            shown[file.lineageUrn] = found->second.versionUrn();
+            shown[file.lineageUrn] = found->versionUrn();
         shown.remove(former);
         for (const JSONRef& reference : version["references"].children()) {
             if (reference["lineageUrn"].asHString() == former) {
@@ -119,7 +132,8 @@ static Status writeAs(const Document& design, const QueueItem& save, const IStri
     saved->lineageId(design.lineageId());
     saved->setDocumentNameSilently(design.documentName());
     ProductData::Numbering(*saved).remove();
-    followComponents(*saved, version, isNewest);
+    const auto file = CloudFileStore::get()->fileByPath(toPath(design.path()));
+    followComponents(*saved, version, isNewest, file ? teamOf(*file) : HString());
     if (!partNumber.empty() && (isNewest || PartNumbers::isStored(PartNumbers::of(*saved), save.lineageUrn)))
         PartNumbers::set(*saved, partNumber);
     if (!DesignFile::write(*saved, design.path(), status))

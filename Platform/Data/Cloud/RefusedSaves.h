@@ -22,13 +22,25 @@ struct MovedDesign {
 
     HString versionUrn() const { return Store::versionId(file.lineageUrn, number); }
 };
-/// The team of a design, or of the folder that it will be in when its first save arrives; empty if they are
-/// unknown.
+/// These designs by the ids of the refused saves, which are their first versions, and by their former
+/// lineages.
+using MovedDesigns = std::map<HString, MovedDesign>;
+/// Can be used on any thread, like the functions below.
+MovedDesigns movedDesigns();
+
+/// The team of a design, or of the folder that it will be in when its first save arrives; empty if they don't
+/// exist.
 HString teamOf(const HString& lineageUrn, const HString& folderUrn = {});
-/// Returns these designs by the ids of the refused saves, which are their first versions, and by their former
-/// lineages. With a team, those in other teams are left out: its designs must not refer to them, since its
-/// other members could not open them. Can be used on any thread.
-std::map<HString, MovedDesign> movedDesigns(const HString& team = {});
+/// The team of a cached design, or the one that it had before its project was deleted.
+HString teamOf(const CloudFile& file);
+/// Whether an assembly in `team` can refer to `moved` in place of its component, from which that was made.
+/// Into another team it follows only a component that is left in none, since its other members could not open
+/// the design. An unknown team is empty.
+bool mayFollow(const HString& team, const HString& component, const CloudFile& moved);
+/// Returns the design to which an assembly in `team` refers in place of its component; null if there is none.
+/// `id` is the refused save or the component's lineage.
+const MovedDesign* findFollowed(const MovedDesigns& moved, const HString& id, const HString& team,
+                                const HString& component);
 
 /// Whether the project has refused the design in `file`, and no version there has the part number of
 /// `design`. Then the user has entered it for the refused saves, or the design has never arrived. When it is

@@ -524,12 +524,13 @@ Status UploadQueue::awaitComponents(const QueueItem& assembly) {
     }
     lock.unlock();
     // A refused save leaves the queue when it is known which version it has become, so this is asked last.
-    const auto moved = movedDesigns(teamOf(assembly.lineageUrn, assembly.parentFolderUrn));
+    const auto moved = movedDesigns();
+    const HString team = teamOf(assembly.lineageUrn, assembly.parentFolderUrn);
     std::set<HString> copies;
     for (const JSONRef& component : shown) {
-        const auto copy = moved.find(component.asHString());
-        if (copy != moved.end() && !LocalService::get()->version(copy->second.versionUrn()))
-            copies.insert(copy->second.file.lineageUrn);
+        const auto* const copy = findFollowed(moved, component.asHString(), team, component.name());
+        if (copy && !LocalService::get()->version(copy->versionUrn()))
+            copies.insert(copy->file.lineageUrn);
     }
     lock.lock();
     for (const HString& copy : copies) {

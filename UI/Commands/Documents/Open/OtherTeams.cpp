@@ -6,16 +6,12 @@
 #include "Platform/Data/Cloud/RefusedSaves.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
-#include "Platform/Data/Service/LocalService.h"
 
 namespace Ku::Commands {
 
 static bool isOutside(const Ks::CloudService::CloudFile& file, const Ks::HString& hubId) {
-    if (file.hubId.empty())
-        return false;
-    // The project may have moved to another team while the program was offline, or with a restored backup.
-    const auto project = Ks::LocalService::get()->project(file.projectId);
-    return (project ? project->hubId : file.hubId) != hubId;
+    const Ks::HString team = Ks::CloudService::teamOf(file);
+    return !team.empty() && team != hubId;
 }
 
 static bool isOutside(const Ks::Document* document, const Ks::HString& hubId) {
@@ -55,16 +51,21 @@ std::vector<Ks::Document*> referencesInOtherTeams(Ks::Document* document) {
 bool showsOtherTeams(const std::filesystem::path& file) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     const Ks::HString hubId = Ks::CloudBrowser::Browser::get()->currentHubId();
-    const auto moved = Ks::CloudService::movedDesigns(hubId);
+    const auto moved = Ks::CloudService::movedDesigns();
     const auto waiting = store->queuedFiles(file);
     const auto saveOf = [&](const Ks::HString& lineage) {
         return waiting.empty() ? Ks::HString()
                                : waiting.back().arguments["properties"]["shown"][lineage].asHString();
     };
     return std::ranges::any_of(Ks::LinkMgr::readLinksFromDisk(Ks::ToIString(file)), [&](const auto& link) {
+        if (link->keepsGeometry())
+            return false;
         const Ks::HString lineage = Ks::ToHString(link->lineageId());
-        const bool isMoved = moved.contains(lineage) || moved.contains(saveOf(lineage));
-        const auto component = isMoved || link->keepsGeometry() ? nullptr : store->fileById(lineage);
+        for (const Ks::HString& id : {saveOf(lineage), lineage}) {
+            if (const auto* const design = Ks::CloudService::findFollowed(moved, id, hubId, lineage))
+                return isOutside(design->file, hubId);
+        }
+        const auto component = store->fileById(lineage);
         return component && isOutside(*component, hubId);
     });
 }

@@ -253,7 +253,7 @@ OpCode querySaveNewDocument(Ks::Document* document, const SaveOptions& options, 
         return saveAgain(document, options, status);
 
     const DocumentIdentity before(document);
-    MovedComponents components(*document);
+    MovedComponents components(*document, place.folder->id());
     // Only the file tells whether this is an earlier version.
     if (isCopy)
         Ks::EarlierVersions::pinEarlierComponents(*document);

@@ -8,6 +8,7 @@
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/RefusedSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
+#include "Platform/Data/Cloud/UploadNews.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -78,6 +79,13 @@ static bool isPlaceClosed(const Ks::HString& lineage) {
     return state.isMissing() || state.isReadOnly();
 }
 
+/// A design that can only be saved elsewhere leaves its project for another one of the current team.
+static Ks::HString teamOfNextSave(const Ks::CloudService::CloudFile& file) {
+    return Ks::CloudService::isRefused(file.localPath) || isPlaceClosed(file.lineageUrn)
+               ? Ks::CloudBrowser::Browser::get()->currentHubId()
+               : Ks::CloudService::teamOf(file);
+}
+
 /// Returns a function that takes the lineage of a component, and returns the id of its save that the design's
 /// last save contains, if that has never arrived.
 static std::function<Ks::HString(const Ks::HString&)> awaitedSaves(const Ks::Document& document) {
@@ -114,16 +122,17 @@ MovedComponents::Target MovedComponents::targetIn(const Ks::CloudService::CloudF
             Ks::ToIString(file.localPath), file.name};
 }
 
-MovedComponents::MovedComponents(Ks::Document& document)
+MovedComponents::MovedComponents(Ks::Document& document, const Ks::HString& folder)
     : MovedComponents(document,
                       Ks::CloudService::isRefused(Ks::toPath(document.path()))
                           ? Ks::CloudService::movedDesigns()
                           : Designs(),
-                      false) {
+                      Ks::CloudService::teamOf({}, folder), false) {
     reopen();
 }
 
-MovedComponents::MovedComponents(Ks::Document& document, const Designs& moved, bool onlyFromDeleted)
+MovedComponents::MovedComponents(Ks::Document& document, const Designs& moved, const Ks::HString& team,
+                                 bool onlyFromDeleted)
     : document_(&document) {
     if (moved.empty())
         return;
@@ -134,13 +143,13 @@ MovedComponents::MovedComponents(Ks::Document& document, const Designs& moved, b
         if (Ks::EarlierVersions::isPinned(*link) || isRecovered)
             continue;
         const Ks::HString lineage = Ks::ToHString(link->lineageId());
-        auto found = moved.find(awaitedSave(lineage));
-        if (found == moved.end() && (!onlyFromDeleted || isSavedWithout(document, lineage) ||
-                                     Ks::DesignStates::get()->of(*link).isDeleted()))
-            found = moved.find(lineage);
-        if (found == moved.end())
+        const auto* found = Ks::CloudService::findFollowed(moved, awaitedSave(lineage), team, lineage);
+        if (!found && (!onlyFromDeleted || isSavedWithout(document, lineage) ||
+                       Ks::DesignStates::get()->of(*link).isDeleted()))
+            found = Ks::CloudService::findFollowed(moved, lineage, team, lineage);
+        if (!found)
             continue;
-        const Ks::CloudService::CloudFile& file = found->second.file;
+        const Ks::CloudService::CloudFile& file = found->file;
         links_.emplace_back(link, targetIn(file));
         // Without versions, the geometry counts as out of date.
         if (link->keepsGeometry())
@@ -164,19 +173,16 @@ void MovedComponents::follow(Ks::Document& document) {
     const bool isEarlier = file && !file->isWorkingCopy();
     if (!followsNewest(document, file.get()) && !isEarlier)
         return;
-    // A refused design leaves its project for another one of the current team.
-    Designs moved = Ks::CloudService::movedDesigns(
-        !file ? Ks::HString()
-        : Ks::CloudService::isRefused(file->localPath)
-            ? Ks::CloudBrowser::Browser::get()->currentHubId()
-            : Ks::CloudService::teamOf(file->lineageUrn, file->parentFolderUrn));
+    Designs moved = Ks::CloudService::movedDesigns();
+    if (moved.empty())
+        return;
     // An earlier version only shows the changes with which it was saved.
     if (isEarlier) {
         std::erase_if(moved, [](const auto& design) { return Ks::Store::isLineageId(design.first); });
         for (auto& [save, design] : moved)
             design.file.versionUrn = design.versionUrn();
     }
-    MovedComponents following(document, moved, true);
+    MovedComponents following(document, moved, file ? teamOfNextSave(*file) : Ks::HString(), true);
     following.isSaved();
     if (isEarlier) {
         for (const auto& [link, former] : following.links_) {
@@ -209,6 +215,8 @@ void MovedComponents::keepShowing(const Ks::Document& moved, const Ks::IString& 
             std::ranges::any_of(store->queuedFiles(Ks::toPath(holder->path())), isAsked))
             continue;
         const Ks::HString former = Ks::ToHString(formerLineageId), awaited = awaitedSaves(*holder)(former);
+        if (record && !Ks::CloudService::mayFollow(teamOfNextSave(*record), former, *file))
+            continue;
         const bool lacksIt =
             isSavedWithout(*holder, former) ||
             std::ranges::any_of(file->openArguments[movedSaves].children(),
@@ -276,6 +284,18 @@ static void tellClosedComponents(Ks::Document* document) {
                                shownName(document), list));
 }
 
+/// Tells the user which changes to components a design lacks that he had to save elsewhere, since he has
+/// saved these in another team. `last` is the last save that its former project has refused.
+static void tellOfOtherTeams(const Ks::Document& design, Ks::CloudService::QueueItem last) {
+    const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design.path()));
+    if (!file)
+        return;
+    last.lineageUrn = file->lineageUrn;
+    last.parentFolderUrn = file->parentFolderUrn;
+    last.name = file->name;
+    Ks::CloudService::UploadNews::lacksChanges(last, Ks::CloudService::changesInOtherTeams(last));
+}
+
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
     auto* const store = Ks::CloudService::CloudFileStore::get();
     const Ks::HString former = Ks::ToHString(before.lineageId());
@@ -306,6 +326,8 @@ void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {
         });
     }
     noteSavedWithout(*document, unsavableComponents(document));
+    if (isRefused)
+        tellOfOtherTeams(*document, refused.back());
     if (isMoved) {
         MovedComponents::keepShowing(*document, before.lineageId());
         tellClosedComponents(document);

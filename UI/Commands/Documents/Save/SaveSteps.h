@@ -156,7 +156,8 @@ void reopenForHolders(const Ks::Document* document, const Ks::IString& formerLin
 /// makes the design refer to the components that he has saved already, until the save fails.
 class MovedComponents {
 public:
-    explicit MovedComponents(Ks::Document& document);
+    /// `folder` is the place that the user has chosen for the design.
+    MovedComponents(Ks::Document& document, const Ks::HString& folder);
     ~MovedComponents();
     Q_DISABLE_COPY_MOVE(MovedComponents)
     void isSaved() { isSaved_ = true; }
@@ -176,7 +177,8 @@ private:
     };
     static Target targetIn(const Ks::CloudService::CloudFile& file);
     using Designs = std::map<Ks::HString, Ks::CloudService::MovedDesign>;
-    MovedComponents(Ks::Document& document, const Designs& moved, bool onlyFromDeleted);
+    MovedComponents(Ks::Document& document, const Designs& moved, const Ks::HString& team,
+                    bool onlyFromDeleted);
     static void lead(Ks::LinkInfo& link, const Target& target);
     /// Exchanges the targets of the links with those in `links_`.
     void exchange();

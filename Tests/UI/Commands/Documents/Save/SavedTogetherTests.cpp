@@ -1644,39 +1644,80 @@ TEST_F(SavedElsewhere, AnEarlierVersionLacksNothingIfTheComponentWasSavedElsewhe
     EXPECT_THAT(EarlierVersions::versionsNotShown(*earlier), testing::IsEmpty());
 }
 
-TEST_F(SavedElsewhere, AnAssemblyRefersToNoComponentThatWasSavedInAnotherTeam) {
+/// What else happens while the user has to save a component in another team.
+enum class Meanwhile { nothing, projectIsDeleted, assemblyStaysOpen, assemblyIsRefused };
+class SavedInOtherTeam : public SavedElsewhere, public testing::WithParamInterface<Meanwhile> {};
+
+TEST_P(SavedInOtherTeam, AnAssemblyFollowsItsComponentOnlyIfThatIsLeftNowhereElse) {
+    const bool isDeleted = GetParam() == Meanwhile::projectIsDeleted,
+               staysOpen = GetParam() == Meanwhile::assemblyStaysOpen,
+               isRefused = GetParam() == Meanwhile::assemblyIsRefused;
     Store::Hub team;
-    Store::Project own;
+    Store::Project own, third;
     ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
     ASSERT_TRUE(service.createProject(team.id, "Own", own).isOk());
+    ASSERT_TRUE(service.createProject(other.hubId, "Third", third).isOk());
+    ASSERT_TRUE(service.setMember(third.id, {service.currentUserId(), Store::Role::editor}).isOk());
+    auto* const browser = CloudBrowser::Browser::get();
+    const auto goTo = [&](const Store::Project& project) {
+        browser->switchHub(browser->getTenantByHubId(project.hubId));
+        browser->setLastUsedProjectId(project.id);
+    };
     Document* const pin = design("Pin");
     const HString pinId = ToHString(pin->lineageId());
     run("Dashboard.ActivateProject \"" + other.name + "\"");
-    const HString rigId = ToHString(design("Rig", {pin})->lineageId());
+    Document* rig = design("Rig", {pin});
+    HString rigId = ToHString(rig->lineageId());
     run("KuCommands.WorkOffline 1");
     addBody(pin, L"Rod", 2);
     run("Dashboard.SaveCmd Changed");
-    closeAll();
-    run("Store.Colleague role Pin reader");
-    auto* const browser = CloudBrowser::Browser::get();
-    browser->switchHub(browser->getTenantByHubId(team.id));
-    browser->setLastUsedProjectId(own.id);
+    if (!staysOpen)
+        closeAll();
+    run(isDeleted ? "Store.DeleteProject Gears" : "Store.Colleague role Pin reader");
     Ku::ScriptedAnswers::get()->add(L"Save As");
-    const SaveDialogs dialogs;
+    if (isRefused) {
+        run("Store.Colleague role Rig reader");
+        Ku::ScriptedAnswers::get()->add(L"Open");
+    }
+    goTo(own);
+    std::optional<SaveDialogs> dialogs(std::in_place);
     run("KuCommands.WorkOffline 0");
-    Tests::waitUntil([&] { return service.item(rigId)->tipVersion == 2; });
+    Tests::waitUntil([&] {
+        return names(own.rootFolderId).size() == 1 && (isRefused ? shown() && shown()->displayName() == L"Rig"
+                                                                 : service.item(rigId)->tipVersion == 2);
+    });
+    dialogs.reset();
+    if (isRefused) {
+        closeAll();
+        goTo(third);
+        saveAs(open(rigId), L"Rig");
+        rigId = ToHString(shown()->lineageId());
+    }
     waitForUploads();
-    EXPECT_EQ(names(own.rootFolderId), std::vector<HString>{"Pin"});
-    EXPECT_EQ(service.references(Store::versionId(rigId, 2)).front().toItemId, pinId);
-    Tests::waitUntil([] {
+    const auto isTold = [] {
         return std::ranges::any_of(NotificationStore::get()->getNotifications(), [](const auto& notice) {
             return notice.heading == L"Rig" && notice.message.ends_with(L"in another team: Pin (Team).");
         });
-    });
-    const Document* const rig = open(rigId);
-    EXPECT_EQ(ToHString(root(rig)->instances().front()->linkInfo()->lineageId()), pinId);
-    EXPECT_FALSE(rig->isDirty()) << "the next save must not refer to the other team either";
+    };
+    if (isDeleted)
+        EXPECT_FALSE(isTold());
+    else
+        Tests::waitUntil(isTold);
+    if (staysOpen) {
+        goTo(other);
+        addBody(rig, L"Box", 2);
+        save(rig);
+    }
+    const HString expected = isDeleted ? item("Pin", own.rootFolderId).id : pinId;
+    EXPECT_EQ(service.references(service.item(rigId)->tipVersionId()).front().toItemId, expected);
+    rig = open(rigId);
+    EXPECT_EQ(ToHString(root(rig)->instances().front()->linkInfo()->lineageId()), expected);
+    EXPECT_FALSE(rig->isDirty()) << "the next save must refer to the same design";
 }
+
+INSTANTIATE_TEST_SUITE_P(Uploads, SavedInOtherTeam,
+                         testing::Values(Meanwhile::nothing, Meanwhile::projectIsDeleted,
+                                         Meanwhile::assemblyStaysOpen, Meanwhile::assemblyIsRefused));
 
 /// Whether a colleague has saved the assembly meanwhile.
 class ArrivingLater : public SavedElsewhere, public testing::WithParamInterface<bool> {};
