@@ -346,10 +346,15 @@ void offerFilesOfFormerAccounts(const HString& user) {
         FileCache cache;
         cache.open(files);
         if (const IString address = Accounts::get()->addressOfOther(account); !address.empty()) {
-            if (std::ranges::any_of(cache.files(),
-                                    [](const auto& file) { return !file.isReady() || isLost(file); }) &&
-                markOffered(uploads, files))
-                tellOfOther(account, address, files);
+            const bool isCached = std::ranges::any_of(
+                cache.files(), [](const auto& file) { return !file.isReady() || isLost(file); });
+            // The cache may have been emptied. An entry of the queue that isn't complete has an extension.
+            const bool isQueued = std::ranges::any_of(
+                folderEntries(uploads), [](const fs::path& save) { return !save.has_extension(); });
+            if (std::error_code ignored; isQueued)
+                fs::create_directories(files, ignored);
+            if ((isCached || isQueued) && markOffered(uploads, files))
+                tellOfOther(account, address, isCached ? files : uploads);
             continue;
         }
         former.accounts.insert(account);

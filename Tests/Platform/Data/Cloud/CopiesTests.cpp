@@ -671,6 +671,23 @@ TEST_F(Copies, OfUnsavedWorkStayWithTheirPersonWhenTheProjectsOfAnotherComputerC
         closeAll();
         auth->logOut();
     }
+    // The cache can be emptied while a save waits.
+    const fs::path uploads = Ks::PathInfo::uploadsDirectory() / usual.id,
+                   files = Ks::PathInfo::cloudCacheDirectory() / usual.id,
+                   aside = Tests::newFolder() / "cloud";
+    fs::rename(files, aside);
+    fs::create_directories(uploads / "save");
+    putBack(another, [&] { become("bob@example.com"); });
+    signInAs("bob@example.com");
+    Tests::waitUntil([&] {
+        return std::ranges::any_of(Ks::NotificationStore::get()->getNotifications(), [&](const auto& notice) {
+            return notice.message.find(Ks::ToIString(uploads)) != Ks::IString::npos;
+        });
+    });
+    auth->logOut();
+    fs::remove(uploads / "save");
+    fs::remove_all(files);
+    fs::rename(aside, files);
     putBack(own);
     auth->login(false);
     Ks::OptionMgr::get()->userFolderId({});
