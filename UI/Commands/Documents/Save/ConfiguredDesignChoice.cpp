@@ -137,15 +137,15 @@ SaveConfiguration querySaveConfiguration(Ks::Document* document, bool saveAs, bo
                                          bool promptsAllowed, CommandContext* context) {
     const auto* const name = argumentName("ConfigSaveState");
     const bool apiMode = context && context->runAPIMode();
+    const auto own = State(Ks::IConfigMemberUtil::get()->saveState(document, apiMode));
     int given = 0;
     const bool isGiven = context && context->argument(name, CommandContext::intType, given);
-    const auto initial = State(isGiven ? given : Ks::IConfigMemberUtil::get()->saveState(document, apiMode));
+    // A replay may find a design that has no table, or that an earlier replay has converted.
+    const bool isOpen = own != State::standard && !document->isConfiguredDesign();
+    const auto initial = isGiven && isOpen ? State(given) : own;
 
     SaveConfiguration answer{initial};
-    // A recorded save that has converted the design can be replayed after that.
-    if (initial == State::convert && (saveAs || document->isConfiguredDesign()))
-        answer.state = State::configured;
-    else if (saveAs && initial == State::mustConvert)
+    if (saveAs && (initial == State::convert || initial == State::mustConvert))
         answer.state = State::configured;
     else if (saveAs && initial == State::mayConvert)
         answer.state = State::choose;

@@ -102,6 +102,8 @@ TEST_F(SavesInProjects, AreReplayedWithTheUsersAnswerAboutConfigurations) {
         std::string answer;
         /// The newest version after each replay.
         std::vector<int> versions;
+        /// Otherwise the design is open and has its table before the recording, and a replay finds none.
+        bool isTableRecorded = true;
     };
     const Case cases[] = {{"Save Here", false, "Standard", {1}},
                           {"Close", false, "Standard", {1}},
@@ -109,22 +111,26 @@ TEST_F(SavesInProjects, AreReplayedWithTheUsersAnswerAboutConfigurations) {
                           {"Close", true, "Standard", {2, 3}},
                           // Only the first one converts the design, which makes a new item of it.
                           {"Close", true, "Configured", {1, 2}},
+                          {"Close", true, "Configured", {2, 3}, false},
                           {"Close automatically", true, "Standard", {2, 3}}};
     auto* const transcripts = Ks::TranscriptMgr::get();
     auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
     int number = 0;
-    for (const auto& [way, isStored, answer, versions] : cases) {
+    for (const auto& [way, isStored, answer, versions, isTableRecorded] : cases) {
         SCOPED_TRACE(way + (isStored ? ", stored, "s : ", ") + answer);
         const std::string name = "Lamp " + std::to_string(++number);
         if (isStored)
             design(name)->close();
         const auto script = Tests::newFolder() / "steps.txt";
-        ASSERT_TRUE(transcripts->startRecording(script).isOk());
+        if (isTableRecorded)
+            ASSERT_TRUE(transcripts->startRecording(script).isOk());
         run(isStored ? "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:L=" +
                            ownProject().name + "/" + name + "\""
                      : "Commands.Start NewDocumentCommand");
         transcripts->write(L"-Configurations.Add Short");
         run("Configurations.Add Short");
+        if (!isTableRecorded)
+            ASSERT_TRUE(transcripts->startRecording(script).isOk());
         if (way == "Close"s)
             run("Test.Answer Save");
         run("Test.Answer " + answer);
@@ -146,13 +152,15 @@ TEST_F(SavesInProjects, AreReplayedWithTheUsersAnswerAboutConfigurations) {
         if (isStored)
             design(name)->close();
         for (const int version : versions) {
+            if (!isTableRecorded)
+                open(item(name, home).id);
             Ks::Status status;
             transcripts->replay(script, status);
             EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
             waitForUploads();
             const Ks::Store::Item saved = item(name, home);
             EXPECT_EQ(saved.tipVersion, version);
-            EXPECT_EQ(open(saved.id)->isConfiguredDesign(), answer == "Configured");
+            EXPECT_EQ(open(saved.id)->isConfiguredDesign(), isTableRecorded && answer == "Configured");
             closeAll();
         }
     }
