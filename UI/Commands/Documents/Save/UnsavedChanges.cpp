@@ -3,6 +3,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Python.h"
 #include "Platform/Base/ReplayAnswers.h"
 #include "Platform/Base/Test/TestMgr.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -141,8 +142,8 @@ OpCode recorded(Ks::Document* document, DocumentSession* session, bool saveAs,
                 const std::function<OpCode()>& save) {
     auto* const transcripts = Ks::TranscriptMgr::get();
     const auto saved = Ks::Utility::getSavableDocuments(document);
-    // The line that starts a replay also repeats its saves.
-    if (!transcripts->recording() || areOfReplay(saved))
+    // The line that starts a replay or a script also repeats its saves.
+    if (!transcripts->recording() || areOfReplay(saved) || Ks::PythonManager::get()->isRunning())
         return save();
     Ks::IString words;
     const auto add = [&words](const Ks::UniqueString* name, const CommandContext::Argument& value) {

@@ -2,6 +2,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Paths.h"
+#include "Platform/Base/Python.h"
 #include "Platform/Base/Transcript.h"
 #include "Platform/Base/Utility.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -166,24 +167,35 @@ TEST_F(SavesInProjects, AreReplayedWithTheUsersAnswerAboutConfigurations) {
     }
 }
 
-TEST_F(SavesInProjects, AreNotRecordedBesideTheReplayThatMakesThem) {
-    design("Lamp");
+TEST_F(SavesInProjects, AreNotRecordedBesideTheScriptThatMakesThem) {
+    design("Lamp")->close();
     const auto folder = Tests::newFolder();
-    Ks::FileUtil::writeFile(folder / "inner.txt",
-                            "Document.PartNumber P-7\nCommands.Start CloseDocumentCommand");
     auto* const transcripts = Ks::TranscriptMgr::get();
     auto& automatic = Ks::AutoSaveOptionsGroup::get()->performAutoSaveOnClose;
-    automatic(true);
-    ASSERT_TRUE(transcripts->startRecording(folder / "outer.txt").isOk());
-    Ks::Status status;
-    transcripts->replay(folder / "inner.txt", status);
-    transcripts->endRecording();
-    automatic(false);
-    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
-    EXPECT_THAT(*Ks::FileUtil::readTextFile(folder / "outer.txt"),
-                testing::Not(testing::HasSubstr("CyclonSave")));
-    waitForUploads();
-    EXPECT_EQ(item("Lamp", home).tipVersion, 2);
+    int version = 1;
+    for (const auto& [name, lines] :
+         {std::pair("inner.txt", "Document.PartNumber P-7\nCommands.Start CloseDocumentCommand"),
+          {"inner.py",
+           "import kvn\nkvn.run('Document.PartNumber P-8')\nkvn.run('Commands.Start "
+           "CloseDocumentCommand')"}}) {
+        SCOPED_TRACE(name);
+        Ks::FileUtil::writeFile(folder / name, lines);
+        open(item("Lamp", home).id);
+        automatic(true);
+        ASSERT_TRUE(transcripts->startRecording(folder / "outer.txt").isOk());
+        Ks::Status status;
+        if (name == "inner.txt"s)
+            transcripts->replay(folder / name, status);
+        else
+            Ks::PythonManager::get()->runScriptFile(folder / name, status);
+        transcripts->endRecording();
+        automatic(false);
+        EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+        EXPECT_THAT(*Ks::FileUtil::readTextFile(folder / "outer.txt"),
+                    testing::Not(testing::HasSubstr("CyclonSave")));
+        waitForUploads();
+        EXPECT_EQ(item("Lamp", home).tipVersion, ++version);
+    }
 }
 
 TEST_F(SavesInProjects, OfACopyNeedNoConversionAndAreReplayedOffline) {
