@@ -58,9 +58,13 @@ SaveConfiguration refuseOffline(const Ks::Document& document) {
     };
     MessageBox::error(reason(Ks::Strings::sanitizeName(document.documentName())),
                       localizedString("CDConvertBlocked", "Cannot convert while offline"));
-    // A script may have answered the message beforehand, but its line fails all the same.
+    // A script may have answered the message beforehand, but its line fails all the same. One that closes the
+    // design doesn't get the status.
     Ks::TextCommandMgr::get()->fail(reason(document.documentName()));
-    return cancelled;
+    SaveConfiguration refused = cancelled;
+    refused.refusal.addError(reason(document.documentName()), "CANCELLED");
+    refused.refusal.reported(true);
+    return refused;
 }
 
 SaveConfiguration ask(Ks::Document* document, State state, bool offerDontSave) {

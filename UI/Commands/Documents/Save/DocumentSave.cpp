@@ -155,6 +155,7 @@ OpCode saveInPlace(Ks::Document* document, SaveOptions options, Ks::Status& stat
         options.kind = SaveKind::asLatest;
     const SaveConfiguration configuration =
         querySaveConfiguration(document, false, false, true, options.context);
+    status += configuration.refusal;
     if (configuration.action != SaveAction::save) {
         appLog(Ks::LogType::information, "The save was cancelled at the question about configurations");
         return OpCode::keepOpen;

@@ -33,6 +33,8 @@ enum class SaveAction { save = 0, dontSave = 1, cancel = 2 };
 struct SaveConfiguration {
     ConfigurationState state{};
     SaveAction action = SaveAction::save;
+    /// Why the design can't be saved now. The user has read it.
+    Ks::Status refusal{};
 };
 /// Returns how to save the design, and asks the user if necessary. An answer in `context` is used. A new
 /// answer is stored there for recordings and for later steps of the same save. `context` may be null.

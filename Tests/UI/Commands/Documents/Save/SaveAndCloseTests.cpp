@@ -176,8 +176,7 @@ TEST_F(SavesInProjects, AreNotRecordedBesideTheScriptThatMakesThem) {
     for (const auto& [name, lines] :
          {std::pair("inner.txt", "Document.PartNumber P-7\nCommands.Start CloseDocumentCommand"),
           {"inner.py",
-           "import kvn\nkvn.run('Document.PartNumber P-8')\nkvn.run('Commands.Start "
-           "CloseDocumentCommand')"}}) {
+           "import kvn\nkvn.Document.PartNumber('P-8')\nkvn.Commands.Start('CloseDocumentCommand')"}}) {
         SCOPED_TRACE(name);
         Ks::FileUtil::writeFile(folder / name, lines);
         open(item("Lamp", home).id);
@@ -196,6 +195,16 @@ TEST_F(SavesInProjects, AreNotRecordedBesideTheScriptThatMakesThem) {
         waitForUploads();
         EXPECT_EQ(item("Lamp", home).tipVersion, ++version);
     }
+}
+
+TEST_F(SavesInProjects, ThatNeedAConversionSayWhyTheyFailOffline) {
+    design("Lamp");
+    run("Configurations.Add Short");
+    run("KuCommands.WorkOffline 1");
+    const auto refused = attempt("Document.Save");
+    run("KuCommands.WorkOffline 0");
+    EXPECT_NE(refused.code, 0);
+    EXPECT_THAT(Ks::ToHString(refused.message), testing::HasSubstr("Go online, then save it again"));
 }
 
 TEST_F(SavesInProjects, OfACopyNeedNoConversionAndAreReplayedOffline) {
