@@ -217,7 +217,7 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Document.Save lamp.v2d"}, "Designs are saved as .v3d"},
     {{"Document.CopyToDesktop lamp.v2d"}, "Designs are saved as .v3d"},
     {{"Document.Create VeltraDrawingAssetType", "Document.SaveAs plan.v3d"}, "Drawings are saved as .v2d"},
-    {{"Test.Answer lamp.v3d", "Commands.Start StartTranscriptingCommand"}, "would replace a design"},
+    {{"Test.Answer lamp.v3d", "Commands.Start StartTranscriptingCommand"}, "is the name of a design"},
     {{"Document.CopyToDesktop lamp.v3z", "Commands.Start VeltraImportCommand path string::lamp.v3z"},
      "This file is an archive"},
     {{"Test.Answer \"\"", "KuCommands.OpenDocCmd"}, "Canceled by the user"},

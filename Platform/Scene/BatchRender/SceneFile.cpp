@@ -60,7 +60,7 @@ TextCommandResult saveSceneFile(const TextCommandParameters& parameters) {
         return {1, L"Name a file, and the format 13 or none."};
     const std::filesystem::path file = parameters.parameterAsTarget(0);
     if (DocumentMgr::get()->documentType(file.extension().string()))
-        return {1, L"This would replace a design: " + ToIString(file)};
+        return {1, L"This is the name of a design: " + ToIString(file)};
     Status status = MissingXRefUtil::checkPicture(*document);
     status += ExportedDistributedDesignFile::checkAccess(*document);
     if (status.isError())

@@ -57,7 +57,7 @@ Ks::Status checkKind(const std::filesystem::path& file, const Ks::IString& filte
     if (takesAll || !Ks::DocumentMgr::get()->documentType(extension) ||
         isNamed(Ks::toQString(filters), Ks::toQString(extension.substr(1))))
         return {};
-    return Ks::StatusCode::makeError(L"This would replace a design: " + Ks::ToIString(file));
+    return Ks::StatusCode::makeError(L"This is the name of a design: " + Ks::ToIString(file));
 }
 
 /// A file dialog that adds the extension to names such as "Lamp 1.2" too. Qt takes "2" for an extension.

@@ -97,11 +97,11 @@ private:
     std::map<Ks::HString, Type> types_;
 };
 
-/// Returns an error if the dump can't be written there or would replace a design.
+/// Returns an error if the dump can't be written there or has the name of a design.
 Ks::Status checkDump(const Ks::IString& file) {
     const fs::path path = Ks::FileUtil::fullPath(file);
     if (Ks::DocumentMgr::get()->documentType(Ks::ToIString(path.extension())))
-        return Ks::StatusCode::makeError(L"The dump is XML. This would replace a design: " + file);
+        return Ks::StatusCode::makeError(L"The dump is XML. This is the name of a design: " + file);
     return checkTarget(path);
 }
 

@@ -184,8 +184,8 @@ TEST_F(DocumentScripts, WriteOnlyWhereTheyMay) {
                  {L"KuCommands.SaveDocumentCmd " + quoted("Open.v3d"), "belongs to another open design"},
                  {L"KuCommands.SaveDocumentAsCmd " + quoted("Open.v3d"), "belongs to another open design"},
                  {L"Document.CopyToDesktop " + quoted("open.v3d"), "belongs to an open design"},
-                 {L"Document.DumpAcitveDocSchema " + quoted("closed.v3d"), "would replace a design"},
-                 {L"Document.DumpOpenedDocsSchema " + quoted("open.v3d"), "would replace a design"}};
+                 {L"Document.DumpAcitveDocSchema " + quoted("closed.v3d"), "is the name of a design"},
+                 {L"Document.DumpOpenedDocsSchema " + quoted("open.v3d"), "is the name of a design"}};
     const auto before = Ks::DesignFile::contentOf(Ks::ToIString(folder / "open.v3d"));
     for (const auto& [line, reason] : cases) {
         const auto result = tryRun(line);
