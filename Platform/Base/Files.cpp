@@ -139,6 +139,11 @@ fs::path realPath(const fs::path& path) {
     return error ? path.lexically_normal() : real;
 }
 
+State stateOf(const fs::path& file) {
+    std::error_code ignored;
+    return {fs::file_size(file, ignored), fs::last_write_time(file, ignored)};
+}
+
 bool isBelow(const fs::path& path, const fs::path& folder) {
     return !folder.empty() && path.native().starts_with((folder / "").native());
 }

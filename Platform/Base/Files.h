@@ -40,6 +40,10 @@ std::filesystem::path realPath(const std::filesystem::path& path);
 /// entered, since `writeFile` would create the folder.
 Status checkFolder(const std::filesystem::path& file);
 
+/// The size and the time of a file. They are different after it was written, replaced or removed.
+using State = std::pair<std::uintmax_t, std::filesystem::file_time_type>;
+State stateOf(const std::filesystem::path& file);
+
 /// Whether a path lies in a folder, at any depth.
 bool isBelow(const std::filesystem::path& path, const std::filesystem::path& folder);
 

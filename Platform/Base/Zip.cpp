@@ -48,12 +48,6 @@ struct Closer {
 };
 using Stream = std::unique_ptr<zip_file_t, Closer>;
 
-/// A value that is different after a file was written, replaced or removed.
-std::pair<std::uintmax_t, fs::file_time_type> stateOf(const fs::path& file) {
-    std::error_code ignored;
-    return {fs::file_size(file, ignored), fs::last_write_time(file, ignored)};
-}
-
 }  // namespace
 
 std::uint64_t ZipPart::size() const {
@@ -222,7 +216,7 @@ std::uint64_t ZipFolder::size() const {
 ZipPart* ZipFolder::addFile(std::string_view path, const fs::path& file, bool compressed) {
     ZipPart* part = makePart(path);
     part->file_ = file;
-    part->fileState_ = stateOf(file);
+    part->fileState_ = FileUtil::stateOf(file);
     part->compressed_ = compressed;
     return part;
 }
@@ -442,7 +436,7 @@ void ZipPart::save(ZipWriter& writer, const HString& path) const {
     writer.begin(path, compressed_ ? ZipWriter::deflated : ZipWriter::stored, size());
     if (!file_.empty()) {
         addFileTo(writer, file_, compressed_);
-        if (stateOf(file_) != fileState_)
+        if (FileUtil::stateOf(file_) != fileState_)
             writer.fail(EBUSY, file_);
         return;
     }

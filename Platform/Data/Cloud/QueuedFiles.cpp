@@ -188,12 +188,10 @@ bool isBeingWritten(const fs::path& file) {
 /// Copies a file of the user, unless another program is still writing it. The copy would lack the rest, or
 /// mix the former content with the new one.
 Status copyComplete(const fs::path& source, const fs::path& copy) {
-    std::error_code error;
-    const auto written = fs::last_write_time(source, error);
+    const auto before = FileUtil::stateOf(source);
     const Status copied = isBeingWritten(source) ? Status() : FileUtil::copy(source, copy);
     if (copied.isError() ||
-        (fs::exists(copy, error) && fs::file_size(copy, error) == fs::file_size(source, error) &&
-         fs::last_write_time(source, error) == written))
+        (FileUtil::stateOf(copy).first == before.first && FileUtil::stateOf(source) == before))
         return copied;
     return StatusCode::makeError(
         text("FileBeingWritten",

@@ -1,6 +1,7 @@
 #include "Platform/Data/Documents/Translator.h"
 
 #include "Platform/Base/CommandLine.h"
+#include "Platform/Base/Files.h"
 #include "Platform/Base/LongRead.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
@@ -82,8 +83,7 @@ StrongRef<Document> Translator::toDesign(const IString& path, Status& status) co
         Status status;
     };
     const auto outcome = std::make_shared<Outcome>();
-    std::error_code missing;
-    const auto written = fs::last_write_time(file, missing);
+    const auto before = FileUtil::stateOf(file);
     const bool wanted = LongWork::read(title, [this, path, document, outcome](Progress&) {
         constexpr double readingPart = 0.6;
         try {
@@ -114,7 +114,7 @@ StrongRef<Document> Translator::toDesign(const IString& path, Status& status) co
         return nullptr;
     }
     // A file that was deleted meanwhile has still been read to its end.
-    if (const auto now = fs::last_write_time(file, missing); !missing && now != written)
+    if (const auto now = FileUtil::stateOf(file); now != before && now != FileUtil::stateOf({}))
         status.addWarning(
             StringTable::getLocalizedString("Platform", "ChangedWhileRead",
                                             "Another program has changed this file while it was being read. "

@@ -42,16 +42,9 @@ Ks::IString dataSetPath() {
 /// Unpacks an archive and returns the path of its design. If that design is still open, returns the same path
 /// again, unless a copy is wanted.
 Ks::IString unpack(const Ks::IString& path, bool isCopy, Ks::Status& status) {
-    struct Archive {
-        std::filesystem::path file;
-        std::filesystem::file_time_type time;
-        auto operator<=>(const Archive&) const = default;
-    };
-    static std::map<Archive, Ks::IString> designs;
-    std::error_code ignored;
-    const Archive archive{std::filesystem::canonical(Ks::toPath(path), ignored),
-                          std::filesystem::last_write_time(Ks::toPath(path), ignored)};
-    Ks::IString& design = designs[archive];
+    static std::map<std::pair<std::filesystem::path, Ks::FileUtil::State>, Ks::IString> designs;
+    const auto file = Ks::FileUtil::realPath(Ks::toPath(path));
+    Ks::IString& design = designs[{file, Ks::FileUtil::stateOf(file)}];
     if (isCopy || design.empty() || !Ks::DocumentMgr::get()->document(design))
         design = Ks::ExportedDistributedDesignFile(Ks::toPath(path)).getRootAssemblyPath(status);
     return design;

@@ -34,7 +34,7 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
         Ku::SessionMgr::activate(0);
 
     const std::filesystem::path source = isCloud ? std::filesystem::path() : Ks::toPath(path);
-    const auto written = Ku::Commands::Utils::timeOf(source);
+    const auto before = Ks::FileUtil::stateOf(source);
     Ks::Document* const document = translator->open(*options, translation, status);
     const bool forScript = definition && context && context->runAPIMode();
     if (forScript) {
@@ -66,7 +66,7 @@ Ks::Document* translatorOpen(Ks::Translator* translator, const Ks::IString& path
         Ks::DocumentEventSource::get()->fireNonVeltraCADDocumentOpened(foreign);
     }
     if (!markDirty)
-        Ku::Commands::Utils::noteOnlyLookedAt(*document, source, written);
+        Ku::Commands::Utils::noteOnlyLookedAt(*document, source, before);
     return document;
 }
 

@@ -51,11 +51,9 @@ bool asksAboutConfigurations(Ks::Document* document);
 std::int64_t answerAboutConfigurations(Ks::Document* saved, bool isNew);
 
 /// Remembers that the user only looks at this design, which was opened from a file of another program. Until
-/// one of the two changes, closing the design asks nothing. `written` is the file's time before it was read.
+/// one of the two changes, closing the design asks nothing. `read` is the file's state before it was read.
 void noteOnlyLookedAt(const Ks::Document& document, const std::filesystem::path& file,
-                      std::filesystem::file_time_type written);
-/// When the file was last written; the earliest possible time if it doesn't exist.
-std::filesystem::file_time_type timeOf(const std::filesystem::path& file);
+                      Ks::FileUtil::State read);
 bool isOnlyLookedAt(const Ks::Document& document);
 /// Whether the user would lose changes of his own if these changed designs closed without being saved.
 bool areOwnChanges(const std::vector<Ks::Document*>& lost);

@@ -112,8 +112,8 @@ Ks::IString withMessages(Ks::Document* document, Ks::IString question, const Doc
 struct LookedAt {
     Ks::StepOrder::State state;
     std::filesystem::path file;
-    /// When the file was written that the design shows.
-    std::filesystem::file_time_type written;
+    /// The state of the file that the design shows.
+    Ks::FileUtil::State read;
 };
 /// By the documents' ids in this session.
 std::map<std::uint32_t, LookedAt> lookedAt;
@@ -462,21 +462,16 @@ OpCode DocumentUtils::handleUnsavedDoc(Ks::Document* document, DocumentName name
     return mayClose(settleUnsavedWork(document, name));
 }
 
-std::filesystem::file_time_type timeOf(const std::filesystem::path& file) {
-    std::error_code missing;
-    return std::filesystem::last_write_time(file, missing);
-}
-
 void noteOnlyLookedAt(const Ks::Document& document, const std::filesystem::path& file,
-                      std::filesystem::file_time_type written) {
+                      Ks::FileUtil::State read) {
     lookedAt.insert_or_assign(document.sessionWideID(),
-                              LookedAt{Ks::StepOrder::stateOf(document), file, written});
+                              LookedAt{Ks::StepOrder::stateOf(document), file, read});
 }
 
 bool isOnlyLookedAt(const Ks::Document& document) {
     const auto found = lookedAt.find(document.sessionWideID());
     return found != lookedAt.end() && found->second.state == Ks::StepOrder::stateOf(document) &&
-           timeOf(found->second.file) == found->second.written;
+           Ks::FileUtil::stateOf(found->second.file) == found->second.read;
 }
 
 bool areOwnChanges(const Documents& lost) {

@@ -270,7 +270,7 @@ TEST_F(UnsavedChanges, AreAskedAboutWithTheMessagesOfListeners) {
 }
 
 TEST_F(UnsavedChanges, AreAskedAboutOnlyIfTheUserHasDoneMoreThanLookAtAForeignFile) {
-    Ku::Commands::Utils::noteOnlyLookedAt(*document, {}, Ku::Commands::Utils::timeOf({}));
+    Ku::Commands::Utils::noteOnlyLookedAt(*document, {}, Ks::FileUtil::stateOf({}));
     EXPECT_EQ(close({}), OpCode::done);
     document->markChange();
     EXPECT_EQ(close({L"Cancel"}), OpCode::keepOpen);
