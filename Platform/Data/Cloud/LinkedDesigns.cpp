@@ -220,12 +220,18 @@ std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document, 
     return found;
 }
 
+/// Returns the error with the name of the source that can't be read. Some errors have it already.
+static Status withName(const LinkInfo& source, const Status& error) {
+    const IString name = DesignStates::get()->shownName(source) + L": ";
+    const IString reason = error.toString();
+    Status named = StatusCode::makeError(reason.starts_with(name) ? reason : name + reason);
+    named.reported(error.reported());
+    return named;
+}
+
 Status update(Document& document, bool evenUncertain) {
     const StrongRef<Document> kept = &document;
-    auto links = outOfDateLinks(document, evenUncertain);
-    const auto isDeleted = [](const auto& link) { return DesignStates::get()->of(*link).isDeleted(); };
-    if (!std::ranges::all_of(links, isDeleted))
-        std::erase_if(links, isDeleted);
+    const auto links = outOfDateLinks(document, evenUncertain);
     std::set<IString> foreign;
     for (const auto& link : links) {
         if (link->nonVeltraCADFile())
@@ -241,32 +247,42 @@ Status update(Document& document, bool evenUncertain) {
         if (!confirmed)
             return {};
     }
-    std::vector<StoredDesign> sources(links.size());
-    std::vector<std::vector<LinkedGeometry::View>> views(links.size());
-    for (std::size_t i = 0; i < links.size(); ++i) {
-        const bool isDerived = links[i]->linkType() == LinkInfo::derived;
-        const HString urn = ToHString(links[i]->lineageId());
-        const Status status =
-            isDerived ? fetch(urn, sources[i], nullptr, false) : fetchViews(urn, sources[i], views[i], false);
-        if (status.isError())
+    struct Newer {
+        std::shared_ptr<LinkInfo> former;
+        StoredDesign source;
+        std::vector<LinkedGeometry::View> views;
+    };
+    std::vector<Newer> fetched;
+    Status problems;
+    for (const auto& link : links) {
+        Newer newer{.former = link};
+        const HString urn = ToHString(link->lineageId());
+        const Status status = link->linkType() == LinkInfo::derived
+                                  ? fetch(urn, newer.source, nullptr, false)
+                                  : fetchViews(urn, newer.source, newer.views, false);
+        if (LongWork::wasCancelled(status) || status.matchingError(Network::EC::eOfflineState))
             return status;
+        if (status.isOk())
+            fetched.push_back(std::move(newer));
+        else
+            problems += withName(*link, status);
     }
     TransactionScope step(document.transactionMgr(), text("UpdateReferences", "Update References"));
-    for (std::size_t i = 0; i < links.size(); ++i) {
-        const auto link = sources[i].link(links[i]->linkType());
+    for (const auto& [former, source, views] : fetched) {
+        const auto link = source.link(former->linkType());
         // The newer work may not have arrived yet.
-        if (link->keptVersions() == links[i]->keptVersions())
+        if (link->keptVersions() == former->keptVersions())
             continue;
-        link->name(links[i]->name());
+        link->name(former->name());
         if (link->linkType() == LinkInfo::derived) {
-            LinkedGeometry::derive(document, link, sources[i].document(), false);
+            LinkedGeometry::derive(document, link, source.document(), false);
         } else {
             document.linkMgr()->addLink(link);
-            LinkedGeometry::showViews(document, link->name(), views[i]);
+            LinkedGeometry::showViews(document, link->name(), views);
         }
     }
     step.commit();
-    return {};
+    return problems;
 }
 
 Document* createInPlace(Document& design, const IString& name, const IString& folderUrn) {

@@ -38,9 +38,10 @@ Status derive(Document& design, const HString& sourceUrn, const Store::Compositi
 /// Returns the links of drawing views and derived components whose sources, or components of these, have
 /// newer versions. With `evenUncertain`, also those whose sources have components in unknown versions.
 std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document, bool evenUncertain = false);
-/// Updates the drawing views and derived components that `outOfDateLinks` returns, all or none. Those whose
-/// sources were deleted for good don't hold up the others. If files of other programs are among the sources,
-/// asks the user first. If he refuses, nothing is updated, and there is no error.
+/// Updates the drawing views and derived components that `outOfDateLinks` returns. Those whose sources can't
+/// be read stay as they are, and the errors name these sources. If files of other programs are among the
+/// sources, asks the user first. If he refuses, nothing is updated, and there is no error. Nothing is updated
+/// either when he cancels, or offline.
 Status update(Document& document, bool evenUncertain = false);
 
 /// Creates a component that becomes a separate design in this folder when `design` is saved.

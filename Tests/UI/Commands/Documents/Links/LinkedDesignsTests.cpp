@@ -1288,6 +1288,29 @@ TEST_F(LinkedDesignsTest, AChangedPartInTheTrashIsReportedAndHoldsUpNoUpdate) {
     EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Rack >> Pin]\t\tIt is in the trash."));
 }
 
+TEST_F(LinkedDesignsTest, ADerivedDesignIsUpdatedExceptFromSourcesThatCannotBeRead) {
+    Document* const rack = design("Rack", {design("Pin")});
+    const std::vector<Document*> sources{design("Lid"), rack, design("Block")};
+    Document* const holder = newDesign(L"Holder");
+    for (const char* const name : {"Lid", "Rack", "Block"})
+        run(HString("Document.Derive ") + name);
+    save(holder, "Holder");
+    for (Document* const source : sources) {
+        addBody(source, L"Tower", 8);
+        save(source);
+    }
+    run("Store.Colleague trash Lid");
+    run("Store.Colleague trash Pin");
+    activate(holder);
+    const HString message = ToHString(attempt("Commands.Start XRefsBUComputeCmd").message);
+    EXPECT_THAT(message, AllOf(testing::StartsWith("Lid: It is in the trash."),
+                               HasSubstr("\nRack: Pin: It is in the trash.")));
+    const auto height = [&](int i) { return root(holder)->instances().at(i)->bounds().size().z; };
+    EXPECT_LT(height(0), 8);
+    EXPECT_LT(height(1), 8);
+    EXPECT_EQ(height(2), 8);
+}
+
 TEST_F(LinkedDesignsTest, TheReasonAgainstADerivedDesignNamesTheComponentThatIsInNoProject) {
     const auto folder = Tests::newFolder();
     const HString pin = (folder / "pin.v3d").string(), frame = (folder / "frame.v3d").string();

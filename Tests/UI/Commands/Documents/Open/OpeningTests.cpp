@@ -642,9 +642,9 @@ TEST_F(Opening, ShowsADerivedDesignAlsoWhenItsSourceIsDeletedForGood) {
     ASSERT_EQ(root(shown())->instances().size(), 2u);
     EXPECT_FALSE(root(shown())->instances().at(0)->bounds().isEmpty());
     EXPECT_TRUE(share(cover));
-    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
+                HasSubstr("Pin: Its project was deleted"));
     EXPECT_EQ(root(shown())->instances().at(1)->bounds().size().z, 8) << "the other source still exists";
-    EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message), HasSubstr("was deleted"));
 }
 
 TEST_F(Opening, NeedsASourceThatIsNotInTheTrash) {
