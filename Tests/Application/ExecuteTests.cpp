@@ -219,7 +219,7 @@ const std::pair<QStringList, const char*> notDone[] = {
     {{"Document.Create VeltraDrawingAssetType", "Document.SaveAs plan.v3d"}, "Drawings are saved as .v2d"},
     {{"Test.Answer lamp.v3d", "Commands.Start StartTranscriptingCommand"}, "is the name of a design"},
     {{"Document.CopyToDesktop lamp.v3z", "Commands.Start VeltraImportCommand path string::lamp.v3z"},
-     "This file is an archive"},
+     "This file is an archive. Upload it, and use its design: "},
     {{"Test.Answer \"\"", "KuCommands.OpenDocCmd"}, "Canceled by the user"},
     {{"Test.Dialog CancelButton click", "KuCommands.ExportCmd"}, "Canceled by the user"},
     {{"Test.Dialog CancelButton click", "Commands.Start OpenDesignCommand"}, "Canceled by the user"},

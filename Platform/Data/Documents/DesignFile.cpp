@@ -369,9 +369,8 @@ Result guarded(const IString& path, Status& status, const Read& read) {
         appLog(LogType::error, ToHString(path) + ": " + error.what());
     }
     const IString reason =
-        isArchive(path)
-            ? text("DesignInArchive", "This file is an archive. Open it, save its design, and use that: ")
-            : text("DesignDamaged", "The file is damaged or no design: ");
+        isArchive(path) ? text("DesignInArchive", "This file is an archive. Upload it, and use its design: ")
+                        : text("DesignDamaged", "The file is damaged or no design: ");
     status.addError(reason + path, "DAMAGED");
     return {};
 }
