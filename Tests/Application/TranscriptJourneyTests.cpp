@@ -185,9 +185,11 @@ TEST(TranscriptJourney, a_replay_finds_a_design_that_was_on_its_way_among_others
         R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L=Samples/Wall Bracket")";
     const auto recorded = Tests::execute(
         {other, "Document.newDesignFromLocal " + textOf(Tests::sourceFolder() / "Tests/Files/Wedge.stl"),
-         "KuCommands.WorkOffline 1", R"(Dashboard.SaveCmd First "Wall Bracket")", "Document.PartNumber",
-         "Test.Answer " + script, "Commands.Start StartTranscriptingCommand",
-         "Commands.Start StopTranscriptingCommand", "KuCommands.WorkOffline 0"},
+         "KuCommands.WorkOffline 1", R"(Dashboard.SaveCmd First "Wall Bracket")", "Test.Answer " + script,
+         "Commands.Start StartTranscriptingCommand", "Dashboard.SaveCmd Second",
+         "Commands.Start CloseDocumentCommand",
+         R"(Commands.Start CyclonOpenAttachmentCommand fileUri "item::CBNP:1:L=My First Project/Wall Bracket")",
+         "Commands.Start StopTranscriptingCommand", "KuCommands.WorkOffline 0", "Document.PartNumber"},
         data);
     ASSERT_EQ(recorded.status, 0) << recorded.errors;
     const auto replayed =

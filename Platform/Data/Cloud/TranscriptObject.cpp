@@ -17,6 +17,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 
 #include <QtCore/QByteArray>
 
@@ -66,13 +67,18 @@ public:
         LocalServiceEventSource::get()->subscribe(this);
         CloudFileStoreEventSource::get()->subscribe(this);
     }
-    /// Those of the present recording or script, and of the scripts that were run inside it.
+    /// Those of the present recording or script, and of the scripts that were run inside it. New files come
+    /// first, since earlier recordings count only these.
     std::vector<HString> ids(Object::Type type) {
         const std::lock_guard lock(mutex_);
         std::vector<HString> ids;
-        for (const auto& [run, id, itsType] : made_)
-            if (run >= TranscriptMgr::get()->runNumber() && run == lastRuns_[id] && itsType == type)
-                ids.push_back(id);
+        std::set<HString> known;
+        for (const auto* const entries : {&newFiles_, &placed_}) {
+            for (const auto& [run, id, itsType] : *entries) {
+                if (run >= TranscriptMgr::get()->runNumber() && itsType == type && known.insert(id).second)
+                    ids.push_back(id);
+            }
+        }
         return ids;
     }
 
@@ -80,28 +86,33 @@ private:
     void documentQueued(CloudFileStoreEvent& event) override {
         const HString id = ToHString(event.lineageUri);
         if (const auto item = LocalService::get()->item(id); !item || item->tipVersion == 0)
-            add(id, Object::file);
+            addNewFile(id);
     }
     void serviceChangedOnAnyThread(LocalServiceEvent& event) override {
-        const bool isFolder = event.kind == LocalServiceEvent::folder;
-        if ((isFolder || event.kind == LocalServiceEvent::item) && event.action == LocalServiceEvent::added &&
-            event.userId == LocalService::get()->currentUserId())
-            add(event.id, isFolder ? Object::folder : Object::file);
-    }
-    void add(const HString& id, Object::Type type) {
-        const int run = TranscriptMgr::get()->runNumber();
-        const std::lock_guard lock(mutex_);
-        const auto [last, isFirst] = lastRuns_.try_emplace(id, run);
-        if (!isFirst && last->second >= run)
+        if (event.action != LocalServiceEvent::added || event.userId != LocalService::get()->currentUserId())
             return;
-        last->second = run;
-        made_.emplace_back(run, id, type);
+        if (event.kind == LocalServiceEvent::version && Store::numberOfVersion(event.id) == 1)
+            addNewFile(event.placeId);
+        if (event.kind == LocalServiceEvent::item)
+            addPlaced(event.id, Object::file);
+        if (event.kind == LocalServiceEvent::folder)
+            addPlaced(event.id, Object::folder);
+    }
+    void addNewFile(const HString& id) {
+        const std::lock_guard lock(mutex_);
+        // A later recording may save it again before it has arrived.
+        if (knownFiles_.insert(id).second)
+            newFiles_.emplace_back(TranscriptMgr::get()->runNumber(), id, Object::file);
+    }
+    void addPlaced(const HString& id, Object::Type type) {
+        const std::lock_guard lock(mutex_);
+        placed_.emplace_back(TranscriptMgr::get()->runNumber(), id, type);
     }
 
     std::mutex mutex_;
-    /// The last run in which the user has made, moved or restored each of them. Only that one counts.
-    std::map<HString, int> lastRuns_;
-    std::vector<std::tuple<int, HString, Object::Type>> made_;
+    std::set<HString> knownFiles_;
+    /// The files and folders that were put into a folder, new ones too, are in `placed_`.
+    std::vector<std::tuple<int, HString, Object::Type>> newFiles_, placed_;
 };
 auto& history = *new MadeObjects;
 
@@ -263,7 +274,7 @@ std::shared_ptr<Thing> counted(const std::vector<std::shared_ptr<Thing>>& made, 
     return number <= made.size() ? made[number - 1] : nullptr;
 }
 
-/// Returns the others, which a name may mean that isn't counted.
+/// Returns those that this replay hasn't made.
 template <class Thing>
 std::vector<std::shared_ptr<Thing>> without(const std::vector<std::shared_ptr<Thing>>& made,
                                             const Collection<Thing>& all) {

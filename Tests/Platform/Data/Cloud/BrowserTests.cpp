@@ -220,6 +220,8 @@ TEST_F(BrowserTest, WhatARecordingHasMadeIsFoundOnlyAmongWhatItsReplayHasMade) {
     ASSERT_TRUE(service.moveItem(lamp, outer.id).isOk());
     ASSERT_TRUE(service.moveItem(lamp, root->id()).isOk());
     EXPECT_EQ(find(movedPath), lamp);
+    const HString newest = add("Lamp", root->id());
+    EXPECT_EQ(find(movedPath), newest) << "earlier recordings count only new files";
     ASSERT_TRUE(TranscriptMgr::get()->endRecording().isOk());
 }
 
