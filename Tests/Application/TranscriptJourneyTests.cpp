@@ -151,21 +151,35 @@ TEST(TranscriptJourney, a_replay_leaves_folders_alone_that_have_the_name_of_its_
     const QString script = textOf(Tests::newFolder() / "set.txt"),
                   create = "Transcripting.CreateFolder \"CBNP:1:F=%1\"";
     const auto page = [](const QString& steps) { return "Test.Page veltra-home-tab \"" + steps + "\""; };
+    const auto box = Tests::newFolder() / "Box";
+    std::filesystem::create_directory(box);
+    Ks::FileUtil::writeFile(box / "Plan.txt", "plan");
+    const auto upload = [](const std::filesystem::path& what, const QString& steps) {
+        return QStringList{
+            "Test.Dialog selectButton click", "Test.Answer " + textOf(what), "Test.Dialog uploadButton click",
+            "Test.Page data-panel \"" + steps + "And I click 'Upload'; And I wait for the page\""};
+    };
     const auto recorded = Tests::execute(
-        {create.arg("My First Project/Set"), "Test.Answer " + script, startRecording,
-         page("When I click 'Projects'; And I double-click 'My First Project'"),
-         "Test.Dialog projectTree Workshop", "Test.Dialog SaveButton click",
-         page("When I right-click 'Set'; And I click 'Copy'; And I wait for the page"),
-         page("When I click 'Projects'; And I double-click 'Workshop'; Then I should see 'Set'"),
-         "Test.Answer \"Move to Trash\"",
-         page("When I right-click 'Set'; And I click 'Move to Trash'; And I wait for the page")});
+        QStringList{create.arg("My First Project/Set"), "Test.Answer " + script, startRecording,
+                    page("When I click 'Projects'; And I double-click 'My First Project'"),
+                    "Test.Dialog projectTree Workshop", "Test.Dialog SaveButton click",
+                    page("When I right-click 'Set'; And I click 'Copy'; And I wait for the page"),
+                    page("When I click 'Projects'; And I double-click 'Workshop'; Then I should see 'Set'"),
+                    "Test.Answer \"Move to Trash\"",
+                    page("When I right-click 'Set'; And I click 'Move to Trash'; And I wait for the page")} +
+        upload(box, "When I double-click 'My First Project'; ") +
+        upload(box / "Plan.txt", "When I double-click 'Box'; And I wait for the page; "));
     ASSERT_EQ(recorded.status, 0) << recorded.errors;
-    const auto replayed = Tests::execute(
-        {create.arg("My First Project/Set"), create.arg("Workshop/Set"), create.arg("Workshop/Set/Own work"),
-         "Transcripting.Replay " + script, "-" + create.arg("Workshop/Set"), "Store.Tree"});
+    const auto replayed =
+        Tests::execute({create.arg("My First Project/Set"), create.arg("Workshop/Set"),
+                        create.arg("Workshop/Set/Own work"), "Transcripting.Replay " + script,
+                        "Transcripting.Replay " + script, "-" + create.arg("Workshop/Set"), "Store.Tree"});
     EXPECT_EQ(replayed.status, 0) << replayed.errors;
-    EXPECT_THAT(replayed.output, testing::AllOf(HasSubstr("already a folder"), HasSubstr("\"Own work\""),
-                                                testing::Not(HasSubstr("\"Set (2)\""))))
+    // Each replay adds two files to the same folder.
+    EXPECT_THAT(
+        replayed.output,
+        testing::AllOf(HasSubstr("already a folder"), HasSubstr("\"Own work\""), HasSubstr("\"Plan (4)\""),
+                       testing::Not(HasSubstr("\"Set (2)\"")), testing::Not(HasSubstr("\"Box (2)\""))))
         << *Ks::FileUtil::readTextFile(script.toStdString());
 }
 

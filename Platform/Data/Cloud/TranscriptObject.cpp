@@ -366,8 +366,9 @@ std::shared_ptr<Folder> folderNamed(Folder& around, const Name& wanted) {
 }
 
 /// Returns the id of the object with this path of names; empty when a name is unknown. `deleted` finds what
-/// is in the trash, and archived projects.
-HString find(const std::vector<Name>& names, Object::Type type, int number, bool deleted, Status& status) {
+/// is in the trash, and archived projects. `isChanged` is explained at `Object::toObject`.
+HString find(const std::vector<Name>& names, Object::Type type, int number, bool deleted, bool isChanged,
+             Status& status) {
     const auto loaded = [&status](std::shared_ptr<Folder> folder) {
         if (folder)
             status += folder->awaitContent();
@@ -386,12 +387,13 @@ HString find(const std::vector<Name>& names, Object::Type type, int number, bool
         return project && names.size() == 1 ? project->id() : HString();
     auto folder = loaded(project->rootFolder());
     const std::size_t folders = names.size() - (type == Object::folder && !deleted ? 0 : 1);
-    // The upload of a folder adds its files to those of a folder that is there already. The replay hasn't
-    // made that one, but goes on with its own files in it.
-    const bool isMadeFile = type >= Object::file && names.back().made > 0u;
+    // A recorded folder may be there already, so that the replay hasn't made it: the upload of a folder adds
+    // its files to those in it. Then the replay goes on there, but changes only what it has made itself.
+    const bool isPlace = type == Object::folder && !deleted && !isChanged;
     for (std::size_t i = 1; folder && i < folders; ++i) {
         auto inner = folderNamed(*folder, names[i]);
-        if (!inner && isMadeFile)
+        const bool isAroundOwn = i + 1 < names.size() && names.back().made > 0u;
+        if (!inner && names[i].made > 0u && (isPlace || isAroundOwn))
             inner = folderNamed(*folder, {names[i].text, {}});
         folder = loaded(inner);
     }
@@ -464,14 +466,14 @@ HString Object::lastName(const HString& path) {
     return namesOf(std::string_view(path).substr(prefix.size() + 2)).back().text;
 }
 
-Status Object::toObject(const HString& path, HString& id, Type& type, bool deleted) {
+Status Object::toObject(const HString& path, HString& id, Type& type, bool deleted, bool isChanged) {
     id.clear();
     Status status;
     if (isPath(path)) {
         type = Type(letters.find(path[prefix.size()]));
         std::string_view rest = std::string_view(path).substr(prefix.size() + 2);
         const int number = type == version ? int(takeNumber(rest, "?").value_or(0)) : 0;
-        id = find(namesOf(rest), type, number, deleted, status);
+        id = find(namesOf(rest), type, number, deleted, isChanged, status);
     }
     if (!id.empty())
         return {};
@@ -500,7 +502,9 @@ Status Object::toObjects(const JSONRef& value, bool deleted) {
     for (const JSONRef& child : value.children())
         status += toObjects(child, deleted);
     if (Object found; isPath(value.asHString())) {
-        status += toObject(value.asHString(), found.id, found.type, deleted);
+        // The other keys name the folder around it, or where it is put.
+        const bool isChanged = value.name() == "id";
+        status += toObject(value.asHString(), found.id, found.type, deleted, isChanged);
         value = found.id;
     }
     return status;

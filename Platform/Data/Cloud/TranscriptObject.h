@@ -12,6 +12,7 @@ namespace Ks::CloudBrowser::Transcript {
 /// second file "Design" that the recording itself has made is "CBNP:1:L=Project/Design (2).v3d?made2", since
 /// it may get another name in a replay. This applies to folders, too, as in "CBNP:1:F=Project/Parts?made1".
 /// Such a path leads only to what the present replay has made. What it has moved or restored counts as made.
+/// A folder into which something is put may also be one that is there already.
 struct Object {
     enum Type { project = 0, folder = 1, file = 2, version = 3 };
 
@@ -31,7 +32,10 @@ struct Object {
     /// Returns the last name in a path.
     static HString lastName(const HString& path);
     /// With `deleted`, the path leads to what was last deleted or archived there, for steps that restore it.
-    static Status toObject(const HString& path, HString& id, Type& type, bool deleted = false);
+    /// With `isChanged`, a step deletes, renames, moves or copies the object itself, and doesn't only put
+    /// something into it.
+    static Status toObject(const HString& path, HString& id, Type& type, bool deleted = false,
+                           bool isChanged = false);
     /// These replace all ids in a JSON value by paths, or all paths by ids.
     static void toPaths(const JSONRef& value);
     static Status toObjects(const JSONRef& value, bool deleted = false);

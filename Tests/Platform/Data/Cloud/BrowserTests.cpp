@@ -175,9 +175,9 @@ TEST_F(BrowserTest, WhatARecordingHasMadeIsFoundOnlyAmongWhatItsReplayHasMade) {
         EXPECT_TRUE(service.createFolder(root->id(), name, folder).isOk());
         return std::pair(folder.id, add("Lamp", folder.id));
     };
-    const auto find = [](const IString& path, bool deleted = false) {
+    const auto find = [](const IString& path, bool deleted = false, bool isChanged = true) {
         Object found;
-        (void)found.toObject(ToHString(path), found.id, found.type, deleted);
+        (void)found.toObject(ToHString(path), found.id, found.type, deleted, isChanged);
         return found.id;
     };
     const auto before = make("Parts");
@@ -195,6 +195,7 @@ TEST_F(BrowserTest, WhatARecordingHasMadeIsFoundOnlyAmongWhatItsReplayHasMade) {
     const HString added = add("Lamp (2)", folder);
     EXPECT_EQ(find(fileInIt), added) << "an upload may use the folder that is there";
     EXPECT_EQ(find(itsPath), "");
+    EXPECT_EQ(find(itsPath, false, false), folder) << "the next upload may, too";
     const auto again = make("Parts (3)");
     EXPECT_EQ(find(itsPath), again.first);
     EXPECT_EQ(find(fileInIt), again.second);
