@@ -48,8 +48,8 @@ EntityId lastBefore(const Asset& asset) {
 /// The name of a component as a word. In a replay, an instance may get another number behind its name, and so
 /// may a file that the recording makes. The root component has the name of its design, which the line that
 /// opens it has checked. Bodies have none here, since the recording itself may rename them, and is replayed
-/// again.
-QString nameOf(Entity& object) {
+/// again. With `hasNumber`, the name keeps the number of its file.
+QString nameOf(Entity& object, bool hasNumber = false) {
     static const QRegularExpression numberOfFile(R"( \(\d+\))"), numberOfInstance(R"(:\d+$)"),
         separators(R"([\s/]+)");
     const auto* const instance = query<Comp::ComponentInstance>(&object);
@@ -57,7 +57,7 @@ QString nameOf(Entity& object) {
         return {};
     QString name = toQString(LinkUsers::shownName(*instance)).remove(numberOfInstance);
     const auto link = instance->linkInfo();
-    if (link && CloudBrowser::Transcript::Object::isMade(ToHString(link->lineageId())))
+    if (!hasNumber && link && CloudBrowser::Transcript::Object::isMade(ToHString(link->lineageId())))
         name.remove(numberOfFile);
     return name.replace(separators, "_");
 }
@@ -111,7 +111,9 @@ ObjectPath find(Asset* asset, const IString& text, Status& status) {
             return {};
         }
         Entity& object = *path.entities().back();
-        if (const QString present = nameOf(object); !name.isEmpty() && present != name) {
+        // Earlier recordings have the number of a design that they have moved or restored.
+        if (const QString present = nameOf(object);
+            !name.isEmpty() && present != name && nameOf(object, true) != name) {
             status.addError((id + " is " + present + " now, not " + name + ".").toStdWString());
             return {};
         }
