@@ -377,6 +377,27 @@ TEST(Execute, says_what_becomes_of_a_refused_save_and_which_design_gets_no_name)
     EXPECT_THAT(overtaken.errors, HasSubstr("Frame: The name \"Rel-H\" was not given"));
 }
 
+TEST(Execute, says_when_it_opens_a_save_that_will_not_arrive) {
+    const auto data = Tests::newFolder();
+    const QString item = "\"item::CBNP:1:L=My First Project/",
+                  open = "Commands.Start CyclonOpenAttachmentCommand fileUri " + item,
+                  create = "Document.Create VeltraAssetType",
+                  insert = "Commands.Start VeltraImportCommand path " + item + "Pin\"";
+    const auto saved =
+        Tests::execute({create, "Dashboard.SaveCmd one Pin", create, insert, "Dashboard.SaveCmd one Rig",
+                        "Document.Close", "Document.Activate Pin.v3d", "Document.PartNumber P-2",
+                        "Store.Answers slow 3000 upload", "Dashboard.SaveCmd two", "Document.Close",
+                        open + "Pin\"", "Document.Close", "Store.Job cancel Pin.v3d"},
+                       data);
+    EXPECT_EQ(saved.status, 0) << saved.errors;
+    EXPECT_THAT(saved.errors, Not(HasSubstr("only on this computer"))) << "the upload was on its way";
+    for (const char* const name : {"Pin\"", "Rig\""}) {
+        const auto opened = Tests::execute({open + name}, data);
+        EXPECT_EQ(opened.status, 0);
+        EXPECT_THAT(opened.errors, HasSubstr("Pin: The last save is only on this computer"));
+    }
+}
+
 TEST(Execute, goes_to_the_newest_version_by_the_name_that_an_earlier_one_has_too) {
     const auto wedge = QString::fromStdString(Tests::sourceFolder() / "Tests/Files/Wedge.stl");
     const auto outcome = Tests::execute(

@@ -17,6 +17,7 @@
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/FileCache.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/MissingXRef.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -352,6 +353,20 @@ std::vector<Ks::Document*> withComponents(const Ks::Document& document) {
     return documents;
 }
 
+/// Tells which of the shown designs contain a save that won't be uploaded. A refused save is tried again, and
+/// the end of the script tells about it.
+void tellOfUnsentSaves(const Ks::Document& document) {
+    for (const Ks::Document* const shown : withComponents(document)) {
+        if (!shown->isCloud() || Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(shown->path())))
+            continue;
+        if (const auto last = Ks::CloudService::lastSaveOf(Ks::ToHString(shown->lineageId()));
+            last.place == Ks::CloudService::LastSave::notSent)
+            Ks::CloudService::CloudFileStore::fireErrorMessage(
+                Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*shown)) + L": " +
+                last.reason());
+    }
+}
+
 /// Tells the user which designs from projects a file shows as copies, which are files too. Nothing in a copy
 /// says whether it was changed since it left the project. What the user changes in place goes into the copy.
 void tellOfCopies(const Ks::Document& document) {
@@ -632,11 +647,14 @@ void renewComponentsLater(Ks::Document* document) {
             Ks::Status status;
             Ks::EarlierVersions::renewComponents(*design.get(), status, upToDate);
             // Online, the user gets a notice that offers to update the components. Scripts don't see notices.
-            const bool isNoticed =
-                !Ks::OfflineFileCache::get()->isOffline() && !Ku::ScriptedAnswers::get()->automated();
+            const bool isScript = Ku::ScriptedAnswers::get()->automated();
+            const bool isNoticed = !Ks::OfflineFileCache::get()->isOffline() && !isScript;
             if (!isNoticed && !Ks::LongWork::wasCancelled(status) && design && design->isOpen())
                 Ks::EarlierVersions::tellNotShown(
                     Ks::EarlierVersions::newerVersionsNotShown(*design.get(), upToDate));
+            // A user sees this in the list of jobs.
+            if (isScript && design && design->isOpen())
+                tellOfUnsentSaves(*design.get());
         },
         "Newest components");
 }

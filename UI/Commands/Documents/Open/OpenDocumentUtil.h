@@ -88,7 +88,7 @@ void describeVersions(Ks::Document* document);
 /// Some components may already be open in an older version, because other open designs show them. Replaces
 /// them by their newest versions, but later, so that the user doesn't have to wait for it. The other
 /// components stay as they are now, even if somebody saves them meanwhile. Tells the user which newest
-/// versions can't be had.
+/// versions can't be had, and a script also which of the shown saves won't be uploaded.
 void renewComponentsLater(Ks::Document* document);
 
 /// Draws the thumbnail of a cached design that has none beside its file. Lists show it if the service has
