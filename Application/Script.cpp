@@ -132,7 +132,6 @@ void Script::run(const Ks::ScriptLine& line) {
     const Ks::TextCommandResult result = isAnswer(line.command)
                                              ? Ks::TextCommandMgr::get()->executeCommand(line.command)
                                              : Ks::TranscriptMgr::runStep(line.command);
-    hasLeft_ = Ks::Application::get()->isExiting();
     if (result.code != 0) {
         // A Python script has already reported its error while it ran.
         if (!lineFailed_)
@@ -162,8 +161,7 @@ void Script::nameUnusedAnswers() {
 }
 
 void Script::reportSkippedLines() {
-    const bool isIntended = hasLeft_ && Termination::signal() == 0;
-    if (done_ == lines_.size() || isIntended)
+    if (done_ == lines_.size() || Ks::Application::get()->isExitRequested())
         return;
     failed_ = true;
     std::cerr << "The program was closed before this line and all after it: "

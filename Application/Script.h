@@ -21,7 +21,7 @@ public:
     /// Runs the lines from the event loop, waits for uploads and leaves the program.
     void start();
     /// Reports lines that were not run although no line has ended the program, as when somebody has closed
-    /// its window. The run has then failed.
+    /// its window or the program can't go on. The run has then failed.
     void reportSkippedLines();
     bool failed() const { return failed_; }
 
@@ -55,8 +55,6 @@ private:
     /// The last notice that was printed. A failing line doesn't repeat it.
     Ks::IString notice_;
     bool mayFail_ = false, lineFailed_ = false;
-    /// Whether the program ends because a line has said so, or because a line has failed.
-    bool hasLeft_ = false;
     /// The waiting answers that `nameUnusedAnswers` has named.
     std::multiset<Ks::IString> namedAnswers_;
     bool failed_ = false;

@@ -20,9 +20,10 @@ namespace Veltra {
 void leave() {
     Ku::CommandContext context(Ku::CommandContext::programCode);
     context.addArgument("SkipExitChecks", 1);
+    context.addArgument("IsUnasked", 1);
     if (auto* exit = Ku::CommandDefinitionMgr::get()->findCommandDefinitionById(L"ExitApplicationCommand"))
         exit->executeCommand(context);
-    Ks::Application::get()->exit();
+    Ks::Application::get()->exit(false);
 }
 
 namespace {

@@ -64,9 +64,11 @@ Services::ApplicationEditionService* Application::service() const {
     return Services::ApplicationEditionService::get();
 }
 
-void Application::exit() {
-    if (!exiting_.exchange(true))
+void Application::exit(bool isRequested) {
+    if (!exiting_.exchange(true)) {
+        isRequested_ = isRequested;
         OperationContext::startOperation(OperationContext::eApplicationClosing, L"The main loop ends");
+    }
     // QCoreApplication::quit() would close the windows first, and they would ask the user whether the program
     // may exit.
     QMetaObject::invokeMethod(

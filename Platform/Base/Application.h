@@ -28,10 +28,12 @@ public:
     Tasks* idleTasks() { return &idle_; }
     void addIdleTask(Task* task) { idle_.add(task); }
 
-    /// Ends the main loop as soon as the running functions have returned.
-    void exit();
+    /// Ends the main loop as soon as the running functions have returned. `isRequested` is false if nobody
+    /// has asked for that, as when the program can't go on.
+    void exit(bool isRequested = true);
     /// Whether `exit` was called. It may be called even before the main loop runs.
     bool isExiting() const { return exiting_; }
+    bool isExitRequested() const { return exiting_ && isRequested_; }
     /// Exits, and starts the program again with these arguments.
     void restart(std::vector<std::string> arguments);
     /// The arguments for the restart. No value if the program only exits.
@@ -58,7 +60,7 @@ private:
     Tasks idle_;
     Tasks::Clock::time_point nextIdleTask_;
     std::optional<std::vector<std::string>> restartArguments_;
-    std::atomic<bool> exiting_{false};
+    std::atomic<bool> exiting_{false}, isRequested_{false};
     class Pump;
     std::mutex pumpMutex_;
     Pump* pump_ = nullptr;

@@ -166,6 +166,14 @@ TEST(Execute, waits_for_nobody_and_names_what_it_was_not_asked_and_has_not_run) 
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
 }
 
+TEST(Execute, fails_if_the_program_ends_itself_before_the_last_line) {
+    const auto outcome =
+        Tests::execute({"Service.Cable out", "Test.Answer OK", "Test.Answer OK", "-Service.OfflineDays 15",
+                        "-Sleeper.Sleep 500", "Document.Create VeltraAssetType", "TextCommands.List Store"});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.errors, HasSubstr("The program was closed before this line"));
+}
+
 /// Lines of which the last one must fail, and a part of its error message.
 const std::pair<QStringList, const char*> notDone[] = {
     {{"Commands.Start UserHubsCommand hub string::typo"}, "There is no team \"typo\""},

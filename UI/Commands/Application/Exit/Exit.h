@@ -30,7 +30,7 @@ enum class AfterExit {
 };
 
 /// Exits after the current calls have returned. As with a user's exit, the user is asked about unsaved work
-/// and may stay.
-void exitApplication(AfterExit then = AfterExit::nothing);
+/// and may stay. `isRequested` is false if the program can't go on, although nobody wants to leave it.
+void exitApplication(AfterExit then = AfterExit::nothing, bool isRequested = true);
 
 }  // namespace Ku::Utility::UI

@@ -74,9 +74,13 @@ void ExitApplicationCmdDef::onClicked() {
     executeCommand(context);
 }
 
+/// Whether a person closes the window of a script.
+static bool isDisturbance(const CommandContext& context) {
+    return ScriptedAnswers::get()->automated() && context.commandAccessPoint() != CommandContext::programCode;
+}
+
 std::unique_ptr<CommandBase> ExitApplicationCmdDef::onCreateCommand(const CommandContext& context) {
-    // A script whose window a person closes has not ended well.
-    if (ScriptedAnswers::get()->automated() && context.commandAccessPoint() != CommandContext::programCode)
+    if (isDisturbance(context))
         Ks::TextCommandMgr::get()->fail(L"Somebody has closed the program.");
     if (!isSet(context, "SkipExitChecks") && shouldCancelExitApplication()) {
         Ks::LiveUpdateBase::get()->requestRestart(false);
@@ -94,7 +98,8 @@ ExitApplicationCmd::ExitApplicationCmd(CommandDefinition* definition, const Comm
       restartRequired_(isSet(context, "RestartRequired")),
       clearUserCache_(isSet(context, "ClearUserCache")),
       removeCopies_(isSet(context, "RemoveCopies")),
-      isForced_(isSet(context, "SkipExitChecks")) {}
+      isForced_(isSet(context, "SkipExitChecks")),
+      isRequested_(!isSet(context, "IsUnasked") && !isDisturbance(context)) {}
 
 void leaveApplication() {
     // If all changed designs have a recovery copy, the user isn't asked about them. These copies are then
@@ -105,6 +110,7 @@ void leaveApplication() {
     CommandContext context(CommandContext::programCode);
     context.addArgument("SkipExitChecks", int(isComplete));
     context.addArgument("NoSurvey", 1);
+    context.addArgument("IsUnasked", 1);
     CommandMgr::get()->executeCommand(ExitApplicationCmdDef::info()->key(), context);
 }
 
@@ -137,7 +143,7 @@ void ExitApplicationCmd::onExecute(Ks::Status&) {
     if (restartRequired_ || (!isForced_ && Ks::LiveUpdateBase::get()->restartRequested()))
         restartApplication();
     else
-        Ks::Application::get()->exit();
+        Ks::Application::get()->exit(isRequested_);
     appLog(LogType::information, "Exit command end");
 }
 
@@ -152,13 +158,14 @@ void ExitApplicationCmd::restartApplication() const {
 
 }  // namespace Ku::Commands
 
-void Ku::Utility::UI::exitApplication(AfterExit then) {
+void Ku::Utility::UI::exitApplication(AfterExit then, bool isRequested) {
     CommandContext context(CommandContext::programCode);
     context.addArgument("RestartRequired", int(then != AfterExit::nothing));
     context.addArgument("ClearUserCache", int(then == AfterExit::restartWithEmptyCaches ||
                                               then == AfterExit::restartWithoutCopies));
     context.addArgument("RemoveCopies", int(then == AfterExit::restartWithoutCopies));
-    // The program itself has requested the exit, so there is no survey.
+    context.addArgument("IsUnasked", int(!isRequested));
+    // The program itself starts the exit, so there is no survey.
     context.addArgument("NoSurvey", 1);
     context.postponeToDeferQueue(true);
     CommandMgr::get()->executeCommand(Commands::ExitApplicationCmdDef::info()->key(), context);

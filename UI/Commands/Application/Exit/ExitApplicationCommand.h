@@ -12,7 +12,8 @@ class UploadJob;
 namespace Ku::Commands {
 
 /// Exits the program. Every exit runs this command, except after a failed or cancelled sign-in. First asks
-/// the user about everything that would be lost, unless the argument "SkipExitChecks" is set.
+/// the user about everything that would be lost, unless the argument "SkipExitChecks" is set. "IsUnasked"
+/// says that neither the user nor a script has asked for the exit.
 class ExitApplicationCmdDef : public CommandDefinition {
 public:
     ExitApplicationCmdDef();
@@ -62,6 +63,7 @@ private:
     const bool removeCopies_;
     /// The user isn't asked. Scripts are told about the exit, but can't prevent it.
     const bool isForced_;
+    const bool isRequested_;
 };
 
 }  // namespace Ku::Commands

@@ -74,7 +74,7 @@ void exitWith(const IString& text) {
     whenFree([text] {
         MessageBox::error(text);
         Ks::appLog(Ks::LogType::information, L"ExitApplicationCmdDef::onOfflineTimeExpired: " + text);
-        Utility::UI::exitApplication();
+        Utility::UI::exitApplication(Utility::UI::AfterExit::nothing, false);
     });
 }
 
