@@ -9,7 +9,7 @@ import { log } from "../common/log.js";
 import { closeMenu, showMenu } from "../common/menu.js";
 import { abandon, cover, load } from "../common/state.js";
 import { exactly, format, when, words, writeTimesAs } from "../common/texts.js";
-import { thumbnail } from "../common/thumbnails.js";
+import { forgetThumbnail, thumbnail } from "../common/thumbnails.js";
 import { commitOf, rowsOf, sampleHistory, timestampOf } from "./rows.js";
 
 const isSecondForm = location.pathname.includes("/history-v2/");
@@ -297,7 +297,10 @@ function take({ inputData, commonConfig, featureConfig }) {
 }
 
 const refill = batched(() => input.sourceAssetUrn && call("getCDEConfig").then(take));
-on("historyChanged", () => (!isSecondForm || isOn("data-enable-history-eventing")) && refill());
+on("historyChanged", ({ versionUrn }) => {
+    forgetThumbnail(versionUrn);
+    if (!isSecondForm || isOn("data-enable-history-eventing")) refill();
+});
 on("CDERefresh", () => call("getCDEConfig").then(take));
 on("CDEClose", () => {
     clear();

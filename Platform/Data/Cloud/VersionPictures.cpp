@@ -53,11 +53,25 @@ bool draw(const Document& design, const TemporaryFile& picture) {
     return design.assets() > 0 && design.asset(0)->adapter()->saveThumbnail(ToIString(picture.path()), false);
 }
 
-/// Whether the stored picture was drawn while components were missing.
-bool isIncomplete(const HString& versionUrn) {
-    const auto picture = LocalService::get()->thumbnail(versionUrn);
-    return !picture.empty() &&
-           !QImageReader(QString::fromStdString(picture.string()), "PNG").text(incompletePicture).isEmpty();
+/// The key of a text in the PNG file of a picture that was drawn anew after the save, with newer components.
+/// The text is the version, since copies take over the picture.
+constexpr char renewedPicture[] = "Renewed";
+
+HString textIn(const std::filesystem::path& picture, const char* key) {
+    return picture.empty()
+               ? HString()
+               : QImageReader(QString::fromStdString(picture.string()), "PNG").text(key).toStdString();
+}
+
+bool isIncomplete(const std::filesystem::path& picture) {
+    return !textIn(picture, incompletePicture).empty();
+}
+
+bool markRenewed(const TemporaryFile& picture, const HString& versionUrn) {
+    const QString path = QString::fromStdString(picture.path().string());
+    QImage image(path, "PNG");
+    image.setText(renewedPicture, QString::fromStdString(versionUrn));
+    return image.save(path, "PNG");
 }
 
 void keep(const HString& versionUrn, const TemporaryFile& picture) {
@@ -67,11 +81,14 @@ void keep(const HString& versionUrn, const TemporaryFile& picture) {
 
 /// Uploads thumbnails separately, since the thumbnail beside a file is drawn after the file was queued. It is
 /// stored as soon as both the version and the thumbnail exist.
-class VersionPictures : private CloudFileStoreEventSite, private DocumentEventSite {
+class VersionPictures : private CloudFileStoreEventSite,
+                        private DocumentEventSite,
+                        private LocalServiceEventSite {
 public:
     VersionPictures() {
         CloudFileStoreEventSource::get()->subscribe(this);
         DocumentEventSource::get()->subscribe(this);
+        LocalServiceEventSource::get()->subscribe(this);
     }
 
 private:
@@ -116,7 +133,8 @@ private:
             const auto isNewer = [&, saved = timeOf(urn)](const HString& version) {
                 return timeOf(version) > saved;
             };
-            if (std::ranges::any_of(components, isNewer) || (isWhole && isIncomplete(urn)))
+            if (std::ranges::any_of(components, isNewer) ||
+                (isWhole && isIncomplete(LocalService::get()->thumbnail(urn))))
                 Application::get()->idleTasks()->add([assembly] { renew(assembly); },
                                                      "Picture of an assembly");
         };
@@ -145,9 +163,40 @@ private:
     }
 
     static void renew(const PassiveRef<Document>& assembly) {
-        if (assembly && assembly->isOpen() && assembly->isCloudTipVersion() &&
-            UnsavedWork(assembly.get()).isEmpty())
-            drawVersion(*assembly.get(), ToHString(assembly->url()));
+        if (!assembly || !assembly->isOpen() || !UnsavedWork(assembly.get()).isEmpty())
+            return;
+        // The service is asked, since the design learns of a newer version only a moment later.
+        const HString urn = ToHString(assembly->url());
+        const auto item = LocalService::get()->item(Store::lineageOfVersion(urn));
+        const TemporaryFile picture(".png");
+        if (!item || item->tipVersionId() != urn || !draw(*assembly.get(), picture))
+            return;
+        const auto stored = LocalService::get()->thumbnail(urn);
+        const bool isSame = FileUtil::readTextFile(stored) == FileUtil::readTextFile(picture.path());
+        if (!isSame && markRenewed(picture, urn))
+            keep(urn, picture);
+    }
+
+    /// An earlier version shows the components with which it was saved. So when a newer one replaces it as
+    /// the latest, it gets back the picture that was drawn at its save.
+    void serviceChanged(LocalServiceEvent& event) override {
+        if (event.kind != LocalServiceEvent::version || event.action != LocalServiceEvent::added)
+            return;
+        const int former = Store::numberOfVersion(event.id) - 1;
+        if (former > 0)
+            ThreadPool::sharedThreadPool()->push(
+                [urn = Store::versionId(event.placeId, former)] { restore(urn); });
+    }
+
+    static void restore(const HString& versionUrn) {
+        const LocalService& service = *LocalService::get();
+        if (textIn(service.thumbnail(versionUrn), renewedPicture) != versionUrn)
+            return;
+        const TemporaryFile picture(".png");
+        const HString saved = DesignFile::readPreview(ToIString(service.content(versionUrn)));
+        if (!saved.empty() && FileUtil::writeFile(picture.path(), saved).isOk() &&
+            !isIncomplete(picture.path()))
+            keep(versionUrn, picture);
     }
 };
 

@@ -194,11 +194,16 @@ void HistoryPage::serviceChanged(Ks::LocalServiceEvent& event) {
     const Ks::HString lineage = shownLineage();
     if (lineage.empty())
         return;
-    // Events about versions are ignored, since each comes together with an event about the version's item.
-    if (event.kind == Ks::LocalServiceEvent::item && event.id == lineage)
+    if (event.kind == Ks::LocalServiceEvent::item && event.id == lineage) {
         sendEventToCDEApp("historyChanged", "{}");
-    else if (event.kind == Ks::LocalServiceEvent::member || event.kind == Ks::LocalServiceEvent::folder)
+    } else if (event.kind == Ks::LocalServiceEvent::version && event.placeId == lineage) {
+        // The page may have an older thumbnail of this version.
+        const Ks::JSONNode changed;
+        changed["versionUrn"] = event.id;
+        sendEventToCDEApp("historyChanged", changed.stringify());
+    } else if (event.kind == Ks::LocalServiceEvent::member || event.kind == Ks::LocalServiceEvent::folder) {
         onInputDataChange();
+    }
 }
 
 std::optional<Ks::HString> HistoryPage::refusalOf(const Ks::JSONNode& arguments) {

@@ -2974,6 +2974,35 @@ TEST_F(LinkedDesignsTest, ThePictureOfAnAssemblyFollowsWhatWasSavedWhileItWasClo
     EXPECT_NE(picture(), former);
 }
 
+TEST_F(LinkedDesignsTest, AnOvertakenVersionGetsBackThePictureOfItsSave) {
+    Document* const pin = design("Pin");
+    Document* const holder = design("Holder", {pin});
+    const HString id = ToHString(holder->lineageId()), first = Store::versionId(id, 1);
+    const auto picture = [&](const HString& version) {
+        return FileUtil::readTextFile(service.thumbnail(version)).value_or(HString());
+    };
+    const HString saved = DesignFile::readPreview(ToIString(service.content(first)));
+    Tests::waitUntil([&] { return picture(first) == saved; });
+    addBody(pin, L"Tip", 9);
+    save(pin);
+    Tests::waitUntil([&] { return picture(first) != saved; });
+    const HString renewed = picture(first);
+    ASSERT_TRUE(renewed != saved);
+    // The copy was never saved without the tip, so its picture stays when it is overtaken.
+    Store::NewVersion copy{.folderId = home, .name = "Copy", .extension = "v3d"};
+    copy.file = service.content(first);
+    copy.thumbnail = service.thumbnail(first);
+    Store::Version copied;
+    ASSERT_TRUE(service.addVersion(copy, copied).isOk());
+    run("Store.Colleague save Copy");
+    ASSERT_EQ(item("Copy", home).tipVersion, 2);
+    addBody(holder, L"Plate", 9);
+    save(holder);
+    Tests::waitUntil([&] { return picture(first) == saved; });
+    EXPECT_TRUE(picture(first) == saved);
+    EXPECT_TRUE(picture(copied.id) == renewed);
+}
+
 TEST_F(LinkedDesignsTest, APictureWithoutMissingComponentsIsDrawnAnewOnceTheyAreThere) {
     const HString part = ToHString(design("Pin")->lineageId());
     const HString whole = ToHString(design("Holder", {open(part)})->lineageId());
