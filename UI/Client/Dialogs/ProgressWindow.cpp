@@ -1,4 +1,5 @@
 #include "Platform/Base/LongWork.h"
+#include "UI/Client/Dialogs/DialogScript.h"
 #include "UI/Client/Dialogs/QTFrameWindow.h"
 #include "UI/Client/Support/ClientText.h"
 
@@ -60,7 +61,7 @@ private:
         // Between two pieces of work, a command of a running script may ask the user something. This window
         // is hidden meanwhile, even if other work runs in the event loop of the question, and also while
         // there is a window for work that has begun later.
-        QWidget* const other = QApplication::activeModalWidget();
+        QWidget* const other = DialogScript::get()->current();
         const bool isOwnWork = Ks::LongWork::isRunning() && thread()->loopLevel() == loop_;
         setVisible(!other || other == this || (isOwnWork && !dynamic_cast<const ProgressWindow*>(other)));
         if (other && other->objectName() == "messageBox" && thread()->loopLevel() == loop_ + 1)

@@ -1,6 +1,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Tests/Support/TestSupport.h"
 #include "UI/Client/Dialogs/DialogScript.h"
+#include "UI/Client/Dialogs/MessageBox.h"
 
 #include <QtCore/QTimer>
 #include <QtTest/QTest>
@@ -74,6 +75,27 @@ TEST(ProgressWindow, StaysWithAScriptExceptWhileOneOfItsCommandsAsksTheUser) {
     }
     Tests::waitUntil([&] { return window->isVisible(); });
     EXPECT_TRUE(window->isVisible()) << "the progress must remain visible while the command waits";
+}
+
+TEST(ProgressWindow, StaysAwayFromAPageThatOpensWhileItIsHidden) {
+    const Ks::LongWork::InSteps script(L"Script");
+    Tests::waitUntil([&] {
+        script.goOn();
+        return QApplication::activeModalWidget() != nullptr;
+    });
+    const QPointer<QWidget> progress = QApplication::activeModalWidget();
+    ASSERT_TRUE(progress);
+    progress->hide();  // as when the script signs the user out
+    QWidget window;
+    window.show();
+    QDialog page(&window);
+    QTimer::singleShot(300, &page, [&] {
+        EXPECT_FALSE(progress->isVisible()) << "nobody could sign in again";
+        page.accept();
+    });
+    Ku::ScriptedAnswers::get()->automated(false);
+    EXPECT_EQ(Ku::DialogScript::get()->runOverWindow(page), QDialog::Accepted);
+    Ku::ScriptedAnswers::get()->automated(true);
 }
 
 TEST(ProgressWindow, LeavesAQuestionToTheUserAlthoughOtherWorkRunsMeanwhile) {
