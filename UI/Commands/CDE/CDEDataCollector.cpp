@@ -83,7 +83,8 @@ bool CDEDataCollector::waitDataLoadFinish(const Ks::IString& cdeId) const {
 
 void CDEDataCollector::waitForDialogShow() const {
     const auto isShown = [](const QWidget* window) {
-        return window->isVisible() && qobject_cast<const QDialog*>(window);
+        return window->isVisible() && qobject_cast<const QDialog*>(window) &&
+               window->objectName() != "LongWorkProgress";
     };
     Ks::waitUnlessClosing([&] { return std::ranges::any_of(QApplication::topLevelWidgets(), isShown); },
                           30'000);

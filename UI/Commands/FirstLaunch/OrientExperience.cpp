@@ -71,7 +71,7 @@ void OrientExperienceLaunchMgr::launchOrientExperience(const EnvironmentDefiniti
         environment ? findIntroduction(&Introduction::environment, environment->id()) : nullptr;
     if (!introduction || !UIApplication::firstLaunch() || !FirstLaunchUtils::isAttended() ||
         Ks::OnlineStatusController::get()->onlineState() == Ks::OnlineState::eOffline ||
-        !HomeTabSelectionUtility::isHomeTabEnabled() || DialogScript::get()->current() ||
+        !HomeTabSelectionUtility::isHomeTabEnabled() || DialogScript::get()->question() ||
         FirstLaunchUtils::needToShowDocumentRecoveryDialog())
         return;
     Ks::Application::get()->tasks()->add([id = Ks::HString(introduction->experience)] {
@@ -85,7 +85,7 @@ bool OrientExperienceLaunchMgr::shouldLaunchOrientExperience(const Ks::HString& 
     if (experienceId == "design" && WalkthroughMgr::isFeatureEnabled(false))
         return false;
     return introduction && !FirstLaunchUtils::isSkipped() && !HomeTabSelectionUtility::isHomeTabShown() &&
-           !DialogScript::get()->current() &&
+           !DialogScript::get()->question() &&
            !Ks::GeneralOptionGroup::get()->triggeredWorkspacesContain(introduction->bit);
 }
 

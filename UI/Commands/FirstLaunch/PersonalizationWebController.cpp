@@ -203,7 +203,7 @@ void PersonalizationWebController::launch(Mode mode) {
     if (std::exchange(pending_, mode))
         return;
     Ks::Application::get()->tasks()->add(Ks::LambdaTask::make([this] {
-        if (pending_ && DialogScript::get()->current())
+        if (pending_ && DialogScript::get()->question())
             return false;
         if (const auto due = std::exchange(pending_, std::nullopt))
             showModalDialog(*due);

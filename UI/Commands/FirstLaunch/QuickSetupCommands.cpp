@@ -76,7 +76,7 @@ private:
     /// returns false, so that this is tried again later: a new user should first finish the introduction of
     /// the workspace.
     static bool restore() {
-        if (DialogScript::get()->current())
+        if (DialogScript::get()->question())
             return false;
         const EnvironmentDefinition* const environment = EnvironmentDefinitionMgr::activeEnvironment();
         if (!environment || Palette::IsLearningPaletteCommandUnavailable())

@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Test/UnitTest.h"
 #include "Platform/Data/Cloud/Browser.h"
@@ -264,6 +265,17 @@ TEST_F(FirstLaunch, APageThatIsClosedOrMissingLocksNobodyOut) {
         "CDEViewer", [] { run(L"Debug.PersonalizationDialog /on"); }, [] {});
     page->pageBaseUrl(address, false);
     EXPECT_FALSE(std::filesystem::exists(stateFile()));
+}
+
+TEST_F(FirstLaunch, AScriptUsesAPageWhileItsProgressIsShown) {
+    const LongWork::Script script("steps.txt");
+    waitUntil([] { return LongWork::takesInput(); });
+    run(L"Debug.IntentSelectorDialog /on");
+    waitUntil(viewer);
+    EXPECT_TRUE(viewer());
+    run(L"Test.PersonalizationCancel");
+    waitUntil([] { return !viewer(); });
+    EXPECT_FALSE(viewer());
 }
 
 TEST_F(FirstLaunch, TheWindowCanBeClosedWhileTheFormIsOpen) {
