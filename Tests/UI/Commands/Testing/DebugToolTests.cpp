@@ -1,9 +1,12 @@
 #include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
+#include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/TextCommandEvents.h"
 #include "Platform/Base/Transcript.h"
+#include "Platform/Data/Cloud/OfflineFileCache.h"
+#include "Platform/Data/Session/BaseAuth.h"
 #include "Tests/UI/Commands/Support/ClicksCancel.h"
 #include "Tests/UI/Commands/Support/DesignOnCanvas.h"
 #include "UI/Client/Framework/InputControl.h"
@@ -202,6 +205,25 @@ TEST_F(DebugTools, AReplayCanBeCancelledWhileItWaits) {
     EXPECT_THAT(Ks::ToHString(result.message), HasSubstr("Canceled by the user"));
     EXPECT_LT(clock.elapsed(), 30'000);
     EXPECT_FALSE(Ku::UIBaseOptionGroupDI::get()->displayDebugEnvironment());
+}
+
+TEST_F(DebugTools, AReplayThatWaitsForASignInLeavesTheWindowsToTheUser) {
+    Ks::BaseAuth::globalInstance()->logOut();
+    Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::offline);
+    const auto signIn = qScopeGuard([] {
+        Ks::BaseAuth::globalInstance()->login(false);
+        Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
+    });
+    const Ks::LongWork::Script replay("steps.txt");
+    for (const wchar_t* const line : {L"Transcripting.WaitLogin 1", L"Transcripting.WaitDataPanel 1"}) {
+        Ku::SessionMgr::open(design->document.get())->documentSession()->activateDocument();
+        bool canSignIn = false;
+        QTimer user;
+        user.callOnTimeout([&] { canSignIn = Ks::LongWork::takesInput(); });
+        user.start(100);
+        const auto result = attempt(line);
+        EXPECT_TRUE(canSignIn) << Ks::ToHString(result.message);
+    }
 }
 
 TEST_F(DebugTools, PacingCommandsAnswerAndRefuseWhatIsNoDelay) {
