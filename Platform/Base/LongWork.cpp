@@ -245,12 +245,16 @@ LongWork::TurnOfUser::~TurnOfUser() {
     series = series_;
 }
 
-bool LongWork::takesInput() {
+bool LongWork::takesInput(bool withoutScript) {
     // What the script asks the user has an event loop of its own.
     if (!script || script->loop != QThread::currentThread()->loopLevel())
-        return true;
+        return withoutScript;
     script->showAfterAMoment();
     return script->window != nullptr;
+}
+
+bool LongWork::isScriptCancelled() {
+    return script && script->progress.isCancelled();
 }
 
 LongWork::Undisturbed::Undisturbed() {

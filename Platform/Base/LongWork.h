@@ -118,8 +118,12 @@ private:
 };
 
 /// Whether the user's input may be handled by code that waits on the user-interface thread. While a script
-/// runs, it has to wait for the progress window, which this function shows after a moment.
-bool takesInput();
+/// runs, it has to wait for the progress window, which this function shows after a moment. `withoutScript` is
+/// the answer if no script runs.
+bool takesInput(bool withoutScript = true);
+
+/// Whether the user has cancelled the script or replay that runs. What it waits for needn't be cancelled.
+bool isScriptCancelled();
 
 /// While this object exists, `run` calls its work on this thread. So no timer or paint event happens in
 /// between, in which other code could see incomplete data.

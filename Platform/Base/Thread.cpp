@@ -29,7 +29,7 @@ bool waitFor(const std::function<bool()>& done, int milliseconds, bool takesInpu
         DelayedEventMgr::get()->fireEvents();
         Application::get()->runPending(std::chrono::milliseconds(10));
         QCoreApplication::processEvents(
-            LongWork::takesInput() && takesInput ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents,
+            LongWork::takesInput(takesInput) ? QEventLoop::AllEvents : QEventLoop::ExcludeUserInputEvents,
             10);
     }
     return true;

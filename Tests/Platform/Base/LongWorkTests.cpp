@@ -134,6 +134,10 @@ TEST(LongWork, AScriptTakesInputOnlyForWhatItAsksTheUser) {
             EXPECT_TRUE(LongWork::takesInput());
         }
         EXPECT_FALSE(LongWork::takesInput());
+        std::this_thread::sleep_for(700ms);
+        LongWork::showWith([](const IString&, Progress&) { return std::make_unique<QObject>(); });
+        EXPECT_TRUE(LongWork::takesInput(false)) << "nobody could cancel the script";
+        LongWork::showWith(nullptr);
     }
     EXPECT_TRUE(LongWork::takesInput());
 }

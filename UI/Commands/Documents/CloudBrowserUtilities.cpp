@@ -173,14 +173,19 @@ void CloudBrowserUtilities::waitForUploadToComplete() {
 void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& path) {
     if (!Ks::TranscriptMgr::get()->replaying())
         KS_BUG("Wait should only be used during automation testing");
-    Ks::waitFor([&] { return !Ks::DocumentSaveAsMgr::get()->isDocCopyDrawingActive(path); }, 300'000, false);
+    const auto isOver = [&] {
+        return !Ks::DocumentSaveAsMgr::get()->isDocCopyDrawingActive(path) ||
+               Ks::LongWork::isScriptCancelled();
+    };
+    Ks::waitFor(isOver, 300'000, false);
 }
 
 bool CloudBrowserUtilities::waitForSave(const Ks::IString& path, int milliseconds, Ks::Status& status) {
     // Copies the path, since the design can be closed during the wait.
     const std::filesystem::path file = Ks::toPath(path);
     const auto isOver = [&] {
-        return !CloudFileStore::get()->canDocumentArrive(file) || Ks::Application::get()->isExiting();
+        return !CloudFileStore::get()->canDocumentArrive(file) || Ks::Application::get()->isExiting() ||
+               Ks::LongWork::isScriptCancelled();
     };
     const bool done = Ks::waitFor(isOver, milliseconds, !isAutomated());
     reportMissingSaves(file, status);
@@ -200,7 +205,8 @@ void CloudBrowserUtilities::waitUntilCloudFileReady(const Ks::IString& path, Ks:
                           waitsForContent);
 
     const auto ready = [&] {
-        if (Ks::OfflineFileCache::get()->isOffline() || Ks::Application::get()->isExiting())
+        if (Ks::OfflineFileCache::get()->isOffline() || Ks::Application::get()->isExiting() ||
+            Ks::LongWork::isScriptCancelled())
             return true;
         // Waits for all uploads, since the design may have been saved together with its components. Those
         // that have failed several times, or that wait for another user, can stay in the queue for days.

@@ -6,7 +6,10 @@
 #include "UI/Commands/Dashboard/Scripting/Requests.h"
 #include "UI/Commands/Dashboard/Scripting/TestReports.h"
 
+#include <QtCore/QElapsedTimer>
 #include <QtCore/QTimer>
+#include <QtWidgets/QAbstractButton>
+#include <QtWidgets/QApplication>
 
 using namespace Ks;
 using CloudBrowser::Browser;
@@ -84,6 +87,23 @@ TEST_F(PanelScripting, DeletesOnlyTheVersionsThatAreNamedAndConfirmed) {
     }
     expectBox(L"<b>Bracket &lt;i&gt;</b><br>Versions: <b>2-3, 5,6</b>");
     EXPECT_TRUE(service.check().isOk());
+}
+
+TEST_F(PanelScripting, AReplayCanBeCancelledWhileASavedDesignIsUploaded) {
+    run(L"Store.Answers slow 120000 upload");
+    QTimer user;
+    user.callOnTimeout([] {
+        const QWidget* const progress = QApplication::activeModalWidget();
+        if (progress && CloudService::CloudFileStore::get()->isUploading())
+            progress->findChild<QAbstractButton*>("cancel")->click();
+    });
+    user.start(50);
+    QElapsedTimer clock;
+    clock.start();
+    EXPECT_THAT(replay("Document.Create VeltraAssetType\nDashboard.SaveCmd first Holder\nStore.Tree"),
+                HasSubstr("Canceled by the user"));
+    EXPECT_LT(clock.elapsed(), 60'000);
+    run(L"Store.Answers good");
 }
 
 TEST_F(PanelScripting, ErasesOnlyTheFolderAndTheProjectsThatAreNamed) {
