@@ -64,7 +64,8 @@ struct LongWork::Watch {
     void showAfterAMoment() {
         // In the event loop of a question, the window would cover the question.
         const bool isAsking = loop != QThread::currentThread()->loopLevel();
-        if (!window && makeWindow && !title.empty() && !isAsking && Time::now() - start > untilShown)
+        const bool isDue = !isAsking && !isTurnOfUser && Time::now() - start > untilShown;
+        if (!window && makeWindow && !title.empty() && isDue)
             window = makeWindow(title, progress);
         // The window is hidden during a question. It has to be back before what the user has done since then
         // is handled, such as the second click on a button.
@@ -88,6 +89,8 @@ struct LongWork::Watch {
     Time::time_point start = Time::now();
     Progress progress;
     std::unique_ptr<QObject> window;
+    /// Meanwhile, functions of the script can be called.
+    bool isTurnOfUser = false;
 };
 
 /// Returns the series to which work that begins now belongs, or null. A question to the user has an event
@@ -236,11 +239,15 @@ LongWork::Script::~Script() {
 
 LongWork::TurnOfUser::TurnOfUser()
     : script_(std::exchange(script, nullptr)), series_(std::exchange(series, nullptr)) {
-    if (script_)
+    if (script_) {
+        script_->isTurnOfUser = true;
         script_->window.reset();
+    }
 }
 
 LongWork::TurnOfUser::~TurnOfUser() {
+    if (script_)
+        script_->isTurnOfUser = false;
     script = script_;
     series = series_;
 }

@@ -129,13 +129,19 @@ TEST(LongWork, AScriptTakesInputOnlyForWhatItAsksTheUser) {
             question.quit();
         });
         question.exec();
+        static int windows = 0;
+        LongWork::showWith([](const IString&, Progress&) {
+            ++windows;
+            return std::make_unique<QObject>();
+        });
+        EXPECT_FALSE(LongWork::takesInput());
+        std::this_thread::sleep_for(700ms);
         {
             const LongWork::TurnOfUser signsIn;
             EXPECT_TRUE(LongWork::takesInput());
+            script.goOn();  // as when an event calls a function of the script
+            EXPECT_EQ(windows, 0);
         }
-        EXPECT_FALSE(LongWork::takesInput());
-        std::this_thread::sleep_for(700ms);
-        LongWork::showWith([](const IString&, Progress&) { return std::make_unique<QObject>(); });
         EXPECT_TRUE(LongWork::takesInput(false)) << "nobody could cancel the script";
         LongWork::showWith(nullptr);
     }
