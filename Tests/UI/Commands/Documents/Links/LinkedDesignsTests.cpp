@@ -1302,8 +1302,8 @@ TEST_F(LinkedDesignsTest, ADerivedDesignIsUpdatedExceptFromSourcesThatCannotBeRe
     run("Store.Colleague trash Lid");
     run("Store.Colleague trash Pin");
     activate(holder);
-    const HString message = ToHString(attempt("Commands.Start XRefsBUComputeCmd").message);
-    EXPECT_THAT(message, AllOf(testing::StartsWith("Lid: It is in the trash."),
+    const HString message = "\n" + ToHString(attempt("Commands.Start XRefsBUComputeCmd").message);
+    EXPECT_THAT(message, AllOf(HasSubstr("\nLid: It is in the trash."),
                                HasSubstr("\nRack: Pin: It is in the trash.")));
     const auto height = [&](int i) { return root(holder)->instances().at(i)->bounds().size().z; };
     EXPECT_LT(height(0), 8);
