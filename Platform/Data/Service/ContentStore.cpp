@@ -6,6 +6,7 @@
 #include "Platform/Base/Zip.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/FourHashes.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -65,8 +66,12 @@ public:
         if (!input_)
             input_.emplace(file_);
         for (at_ = std::max(at_, (from + blockSize - 1) / blockSize * blockSize); at_ + blockSize <= to;
-             at_ += blockSize)
-            addBlock(at_, blockSize);
+             at_ += blockSize) {
+            if (const auto [block, isNew] = hashes_.try_emplace(at_); isNew)
+                waiting_.push_back(&*block);
+            if (waiting_.size() == FourHashes::count)
+                tasks_.run([this, blocks = std::exchange(waiting_, {})] { hashFour(blocks); });
+        }
     }
     Status finish(HString& hash) {
         begin(0, 0);
@@ -78,7 +83,9 @@ public:
         at_ = 0;
         begin(0, info.st_size);
         if (at_ < info.st_size)
-            addBlock(at_, info.st_size - at_);
+            waiting_.push_back(&*hashes_.try_emplace(at_).first);
+        for (Block* const block : waiting_)
+            tasks_.run([this, block, size = info.st_size] { hashOne(*block, size); });
         tasks_.wait();
         if (error_)
             return failure(file_, error_);
@@ -93,30 +100,52 @@ public:
 
 private:
     static constexpr std::int64_t blockSize = 4 << 20;
+    /// Small enough for the processor's cache.
+    static constexpr std::int64_t pieceSize = 1 << 16;
     static constexpr auto algorithm = QCryptographicHash::Blake2b_256;
 
-    void addBlock(std::int64_t at, std::int64_t size) {
-        if (const auto [block, isNew] = hashes_.try_emplace(at); isNew)
-            tasks_.run(
-                [this, at, end = at + size, &result = block->second] { result = hashOfBlock(at, end); });
-    }
-    QByteArray hashOfBlock(std::int64_t at, std::int64_t end) {
-        // Small enough for the processor's cache.
-        thread_local std::vector<char> bytes(1 << 18);
-        QCryptographicHash hash(algorithm);
-        while (at < end) {
-            const ssize_t got = ::pread(input_->handle, bytes.data(),
-                                        std::size_t(std::min(end - at, std::int64_t(bytes.size()))), at);
-            if (got < 0 && errno == EINTR)
-                continue;
-            if (got <= 0) {
+    /// The position of a block, and its hash.
+    using Block = std::pair<const std::int64_t, QByteArray>;
+
+    /// Reads so many bytes, unless there is an error.
+    bool read(char* bytes, std::int64_t count, std::int64_t at) {
+        for (std::int64_t done = 0; done < count;) {
+            const ssize_t got = ::pread(input_->handle, bytes + done, std::size_t(count - done), at + done);
+            if (got <= 0 && !(got < 0 && errno == EINTR)) {
                 error_ = got < 0 ? errno : EIO;
-                break;
+                return false;
             }
-            hash.addData(QByteArrayView(bytes.data(), got));
-            at += got;
+            done += std::max<ssize_t>(got, 0);
         }
-        return hash.result();
+        return true;
+    }
+    /// Hashes a block that ends after `blockSize` bytes or with the file.
+    void hashOne(Block& block, std::int64_t fileSize) {
+        thread_local std::vector<char> bytes(pieceSize);
+        QCryptographicHash hash(algorithm);
+        const std::int64_t end = std::min(block.first + blockSize, fileSize);
+        for (std::int64_t at = block.first; at < end; at += pieceSize) {
+            const std::int64_t count = std::min(pieceSize, end - at);
+            if (!read(bytes.data(), count, at))
+                return;
+            hash.addData(QByteArrayView(bytes.data(), count));
+        }
+        block.second = hash.result();
+    }
+    void hashFour(const std::vector<Block*>& blocks) {
+        thread_local std::vector<char> bytes(FourHashes::count * pieceSize);
+        FourHashes hashes;
+        for (std::int64_t done = 0; done < blockSize; done += pieceSize) {
+            std::array<const char*, FourHashes::count> pieces{};
+            for (std::size_t i = 0; i < blocks.size(); ++i) {
+                pieces[i] = &bytes[i * pieceSize];
+                if (!read(&bytes[i * pieceSize], pieceSize, blocks[i]->first + done))
+                    return;
+            }
+            hashes.add(pieces, pieceSize, done + pieceSize == blockSize);
+        }
+        for (std::size_t i = 0; i < blocks.size(); ++i)
+            blocks[i]->second = hashes.result(i);
     }
 
     const fs::path file_;
@@ -124,6 +153,8 @@ private:
     std::int64_t at_ = 0;
     /// By the positions of the blocks.
     std::map<std::int64_t, QByteArray> hashes_;
+    /// Complete blocks that are hashed as soon as there are four of them.
+    std::vector<Block*> waiting_;
     std::atomic<int> error_{0};
     tbb::task_group tasks_;
 };

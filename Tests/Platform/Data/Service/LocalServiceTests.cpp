@@ -532,7 +532,7 @@ TEST_F(LocalServiceTest, WhoeverDeletesAFileOrItsFolderEndsHisReservation) {
 
 TEST_F(LocalServiceTest, ContentsKeepTheirNamesForEver) {
     HString content;
-    for (char i = 1; i < 10; ++i)
+    for (char i = 1; i < 30; ++i)
         content += HString(1'000'000, i);
     const auto file = Tests::newFolder() / "Scan.bin";
     ASSERT_TRUE(FileUtil::writeFile(file, content + "end").isOk());
@@ -540,7 +540,7 @@ TEST_F(LocalServiceTest, ContentsKeepTheirNamesForEver) {
     for (const bool share : {false, true}) {
         HString name;
         ASSERT_TRUE(contents.add(file, share, name).isOk());
-        EXPECT_EQ(name, "b317d99ee8ba61a5db68e0fa9e7e53be38ca95d22cc5a5179321805c561b5522");
+        EXPECT_EQ(name, "71430c10cecd7d6925804af3ebf90df82fda71d507942b9ba27e33dfeb34165c");
         EXPECT_EQ(FileUtil::readTextFile(contents.path(name)), content + "end");
     }
 }
