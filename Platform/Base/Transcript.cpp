@@ -237,19 +237,17 @@ Status TranscriptMgr::replayText(const fs::path& file) {
     if (!CommandLineMgr::get()->actionInCommandLine("execute"))
         script.emplace(file);
     const auto isCancelled = [&] { return script && script->isCancelled(); };
-    for (std::size_t number = 0; number < lines.size();) {
+    for (std::size_t number = 0; number < lines.size() && !isCancelled();) {
         const ScriptLine step = ScriptLine::take(lines, number);
         if (step.command.empty())
             continue;
         if (script)
             script->goOn();
-        const auto result = isCancelled() ? TextCommandResult(1, {}) : runStep(step.command);
-        if (result.code == 0)
-            continue;
-        if (isCancelled()) {
-            status += LongWork::cancelled();
+        if (isCancelled())
             break;
-        }
+        const auto result = runStep(step.command);
+        if (result.code == 0 || isCancelled())
+            continue;
         const IString failure = ToIString(file.string()) + L":" + std::to_wstring(number) + L": " +
                                 result.message + L" (" + withoutSecrets(step.command) + L")";
         if (!step.mayFail) {
@@ -258,6 +256,9 @@ Status TranscriptMgr::replayText(const fs::path& file) {
         }
         status.addWarning(failure);
     }
+    // Also after the last line, which may have waited for something that has not happened.
+    if (isCancelled())
+        status += LongWork::cancelled();
     return status;
 }
 

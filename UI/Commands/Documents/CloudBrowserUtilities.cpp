@@ -167,7 +167,9 @@ bool CloudBrowserUtilities::isUploadQueueEmpty() {
 
 void CloudBrowserUtilities::waitForUploadToComplete() {
     // An upload that a colleague's reservation holds back can stay in the queue for days.
-    Ks::waitUnlessClosing([] { return !CloudFileStore::get()->canUploadsArrive(); }, longestWait);
+    Ks::waitUnlessClosing(
+        [] { return !CloudFileStore::get()->canUploadsArrive() || Ks::LongWork::isScriptCancelled(); },
+        longestWait);
 }
 
 void CloudBrowserUtilities::waitForSecondaryCopyToComplete(const Ks::IString& path) {

@@ -98,11 +98,17 @@ TEST_F(PanelScripting, AReplayCanBeCancelledWhileASavedDesignIsUploaded) {
             progress->findChild<QAbstractButton*>("cancel")->click();
     });
     user.start(50);
-    QElapsedTimer clock;
-    clock.start();
-    EXPECT_THAT(replay("Document.Create VeltraAssetType\nDashboard.SaveCmd first Holder\nStore.Tree"),
-                HasSubstr("Canceled by the user"));
-    EXPECT_LT(clock.elapsed(), 60'000);
+    const auto notes = Tests::newFolder() / "notes.txt";
+    FileUtil::writeFile(notes, "notes");
+    for (const HString& lines :
+         {HString("Document.Create VeltraAssetType\nDashboard.SaveCmd first Holder\nStore.Tree"),
+          HString("Document.Create VeltraAssetType\nDashboard.SaveCmd first Arm"),
+          "KuCommands.CyclonSaveNonVeltraFileCmd \"" + notes.string() + "\" txt"}) {
+        QElapsedTimer clock;
+        clock.start();
+        EXPECT_THAT(replay(lines), HasSubstr("Canceled by the user")) << lines;
+        EXPECT_LT(clock.elapsed(), 60'000) << lines;
+    }
     run(L"Store.Answers good");
 }
 

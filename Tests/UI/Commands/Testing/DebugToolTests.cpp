@@ -207,6 +207,30 @@ TEST_F(DebugTools, AReplayCanBeCancelledWhileItWaits) {
     EXPECT_FALSE(Ku::UIBaseOptionGroupDI::get()->displayDebugEnvironment());
 }
 
+TEST_F(DebugTools, CancelAlsoEndsTheScriptThatHasStartedAnother) {
+    const fs::path folder = Tests::newFolder();
+    const auto quoted = [&](const char* file) { return '"' + (folder / file).string() + '"'; };
+    Ks::FileUtil::writeFile(folder / "inner.txt", "Transcripting.WaitWithEvents 60");
+    Ks::FileUtil::writeFile(folder / "inner.py", "import time\ntime.sleep(60)");
+    for (const std::string& inner :
+         {"Transcripting.Replay " + quoted("inner.txt"), "Transcripting.Replay " + quoted("inner.py"),
+          "KuCommands.RunScriptCmd " + quoted("inner.py")}) {
+        const std::string next = "Options.DisplayDebugEnvironment";
+        Ks::FileUtil::writeFile(folder / "last.txt", "-" + inner);
+        Ks::FileUtil::writeFile(folder / "outer.txt", "-" + inner + "\n" + next);
+        Ks::FileUtil::writeFile(folder / "outer.py", "import kvn\ntry: kvn.run('" + inner +
+                                                         "')\nexcept kvn.CommandError: pass\nkvn.run('" +
+                                                         next + "')");
+        for (const char* const outer : {"last.txt", "outer.txt", "outer.py"}) {
+            const Tests::ClicksCancel user;
+            const auto result = attempt(L"Transcripting.Replay " + Ks::ToIString(quoted(outer)));
+            EXPECT_THAT(Ks::ToHString(result.message), HasSubstr("Canceled by the user"))
+                << inner << " in " << outer;
+            EXPECT_FALSE(Ku::UIBaseOptionGroupDI::get()->displayDebugEnvironment());
+        }
+    }
+}
+
 TEST_F(DebugTools, AReplayThatWaitsForASignInLeavesTheWindowsToTheUser) {
     Ks::BaseAuth::globalInstance()->logOut();
     Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::offline);
