@@ -158,8 +158,9 @@ TextCommandResult TranscriptMgr::runLine(const IString& line) {
 
 TextCommandResult TranscriptMgr::runStep(const IString& line) {
     Application* const application = Application::get();
+    const TextCommandResult closed(1, L"The program is being closed.");
     if (application->isExiting())
-        return {1, L"The program is being closed."};
+        return closed;
     // This script may have been started by a command that had already reported a failure. That failure is
     // kept in `outer` during the step.
     TextCommandMgr* const commands = TextCommandMgr::get();
@@ -172,7 +173,12 @@ TextCommandResult TranscriptMgr::runStep(const IString& line) {
     const IString late = commands->takeFailure();
     if (!outer.empty())
         commands->fail(outer);
-    return late.empty() || result.code != 0 ? result : TextCommandResult(1, late);
+    if (result.code != 0)
+        return result;
+    if (!late.empty())
+        return {1, late};
+    // What the step was waiting for may not have happened.
+    return application->isExiting() && !application->isExitRequested() ? closed : result;
 }
 
 Status TranscriptMgr::replay(const fs::path& file, Status& status, ETranscriptType type) {

@@ -166,12 +166,24 @@ TEST(Execute, waits_for_nobody_and_names_what_it_was_not_asked_and_has_not_run) 
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
 }
 
-TEST(Execute, fails_if_the_program_ends_itself_before_the_last_line) {
-    const auto outcome =
-        Tests::execute({"Service.Cable out", "Test.Answer OK", "Test.Answer OK", "-Service.OfflineDays 15",
-                        "-Sleeper.Sleep 500", "Document.Create VeltraAssetType", "TextCommands.List Store"});
-    EXPECT_EQ(outcome.status, 1);
-    EXPECT_THAT(outcome.errors, HasSubstr("The program was closed before this line"));
+TEST(Execute, fails_if_the_program_ends_itself_before_the_script_does) {
+    std::filesystem::current_path(Tests::newFolder());
+    Ks::FileUtil::writeFile("blocked.py",
+                            "import kvn, time\ntry: kvn.Service.Update('withdrawn')\n"
+                            "except kvn.CommandError: pass\ntime.sleep(600)");
+    const QString create = "Document.Create VeltraAssetType";
+    const std::pair<QStringList, const char*> cases[] = {
+        {{"Service.Cable out", "Test.Answer OK", "Test.Answer OK", "-Service.OfflineDays 15",
+          "-Sleeper.Sleep 500", create, "TextCommands.List Store"},
+         "The program was closed before this line"},
+        {{"-Service.Update withdrawn", create}, "The program was closed before this line"},
+        {{"-Service.Update major", create}, "The program was closed before this line"},
+        {{"Transcripting.Replay blocked.py"}, "blocked.py: The program is being closed."}};
+    for (const auto& [lines, error] : cases) {
+        const auto outcome = Tests::execute(lines);
+        EXPECT_EQ(outcome.status, 1) << lines.join('\n').toStdString();
+        EXPECT_THAT(outcome.errors, HasSubstr(error));
+    }
 }
 
 /// Lines of which the last one must fail, and a part of its error message.

@@ -323,7 +323,8 @@ TEST(RecoveryJourney, unsaved_work_outlasts_the_end_of_the_users_session) {
         ASSERT_TRUE(run.waitForFinished(60000)) << output.toStdString();
         EXPECT_NE(run.exitCode(), 0);
         const QString errors = run.readAllStandardError();
-        EXPECT_TRUE(errors.contains(work) || errors.contains("Store.Tree"))
+        EXPECT_TRUE(errors.contains("Document.PartNumber") || errors.contains(work) ||
+                    errors.contains("Store.Tree"))
             << "it must be said where the script has ended: " << errors.toStdString();
         const Tests::Outcome next =
             Tests::execute({"AutoSave.Recovery", "Document.Activate Loose", "Document.PartNumber"}, data);

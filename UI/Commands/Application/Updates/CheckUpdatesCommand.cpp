@@ -34,10 +34,10 @@ void checkForUpdates() {
     service().updateIfAvailable();
 }
 
-void restartAfter(const Ks::HString& handler) {
+void restartAfter(const Ks::HString& handler, bool isRequested) {
     service().requestRestart(true);
     appLog(LogType::information, "CheckUpdatesCmdDef::" + handler + ": exitApplication");
-    Utility::UI::exitApplication();
+    Utility::UI::exitApplication(Utility::UI::AfterExit::nothing, isRequested);
 }
 
 /// Sends a notice, unless there is already one with this `clientId` or the application is offline. Returns
@@ -191,7 +191,7 @@ private:
             return;
         const IString& clientId = event.notification()->contextInfo().clientID();
         if (clientId == Ks::LiveUpdateBase::restartNotice)
-            restartAfter("onActivateNotification");
+            restartAfter("onActivateNotification", true);
         else if (clientId == Ks::LiveUpdateBase::failureNotice)
             openFile(Ks::AppLogMgr::get()->file());
     }
@@ -214,7 +214,7 @@ private:
     void updateDownloadCompleted(LiveUpdateEvent&) override {
         notifyDone();
         if (service().majorUpdate())
-            askWhenFree("RestartAfterUpdate", [] { restartAfter("updateDownloadCompleted"); });
+            askWhenFree("RestartAfterUpdate", [] { restartAfter("updateDownloadCompleted", false); });
     }
     void updateDownloadError(LiveUpdateEvent&) override {
         notifyDone();

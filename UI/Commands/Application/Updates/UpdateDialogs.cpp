@@ -36,9 +36,9 @@ IString whatsNewAddress() {
     return Ks::Strings::sanitizeName(Ks::Services::ApplicationEditionService::get()->productWhatsNewURL());
 }
 
-void exitOnIdle(const Ks::HString& handler) {
+void exitOnIdle(const Ks::HString& handler, bool isRequested) {
     appLog(LogType::information, "CheckUpdatesCmdDef::" + handler + ": exitOnIdle");
-    Utility::UI::exitApplication();
+    Utility::UI::exitApplication(Utility::UI::AfterExit::nothing, isRequested);
 }
 
 void openInstallerPage() {
@@ -103,7 +103,7 @@ const wchar_t* askAtStart() {
     const bool isShared = Ks::LiveUpdateBase::queryGlobal();
     if (update && !isShared)
         openInstallerPage();
-    exitOnIdle("updateByHubCompatibility");
+    exitOnIdle("updateByHubCompatibility", false);
     return !update ? L"QuitAndUpdateLater" : isShared ? L"UpdateVeltraNow_AdminInstall" : L"UpdateVeltraNow";
 }
 
@@ -115,7 +115,7 @@ const wchar_t* askAtSwitch() {
                      localizedString("HubCompatibilityDlg_SwitchTeam_Btn_Quit", "Do not switch hubs")))
         return L"DoNotSwitchHubs";
     openInstallerPage();
-    exitOnIdle("updateByHubCompatibility - UpdateVeltraNow");
+    exitOnIdle("updateByHubCompatibility - UpdateVeltraNow", true);
     return L"UpdateVeltraNow";
 }
 
@@ -148,7 +148,7 @@ void Commands::UpdateDialogs::showBlocked(const Ks::LiveUpdateDraconianBlockEven
                    quitAndUpdateLater())) {
         openInstallerPage();
     }
-    exitOnIdle("blockedByDraconian");
+    exitOnIdle("blockedByDraconian", false);
 }
 
 void Commands::UpdateDialogs::askAboutMajorUpdate() {
@@ -166,7 +166,7 @@ void Commands::UpdateDialogs::askAboutMajorUpdate() {
         box.addButton(localizedString("MajorUpdateNotificationDlgBtn_Quit", "Quit %1%", product()));
     const bool update = box.show() != quit;
     if (!update)
-        exitOnIdle("majorUpdateRequested");
+        exitOnIdle("majorUpdateRequested", true);
     Ks::LiveUpdateBase::get()->draconianDialogComplete(update);
 }
 
