@@ -403,12 +403,12 @@ TEST(Execute, says_when_it_opens_a_save_that_will_not_arrive) {
                   open = "Commands.Start CyclonOpenAttachmentCommand fileUri " + item,
                   create = "Document.Create VeltraAssetType",
                   insert = "Commands.Start VeltraImportCommand path " + item + "Pin\"";
-    const auto saved =
-        Tests::execute({create, "Dashboard.SaveCmd one Pin", create, insert, "Dashboard.SaveCmd one Rig",
-                        "Document.Close", "Document.Activate Pin.v3d", "Document.PartNumber P-2",
-                        "Store.Answers slow 3000 upload", "Dashboard.SaveCmd two", "Document.Close",
-                        open + "Pin\"", "Document.Close", "Store.Job cancel Pin.v3d"},
-                       data);
+    const auto saved = Tests::execute(
+        {create, "Configurations.Add Full", "Test.Answer Configured", "Dashboard.SaveCmd one Pin", create,
+         insert, "Dashboard.SaveCmd one Rig", "Document.Close", "Document.Activate Pin.v3d",
+         "Document.PartNumber P-2", "Store.Answers slow 3000 upload", "Dashboard.SaveCmd two",
+         "Document.Close", open + "Pin\"", "Document.Close", "Store.Job cancel Pin.v3d"},
+        data);
     EXPECT_EQ(saved.status, 0) << saved.errors;
     EXPECT_THAT(saved.errors, Not(HasSubstr("only on this computer"))) << "the upload was on its way";
     for (const char* const name : {"Pin\"", "Rig\""}) {

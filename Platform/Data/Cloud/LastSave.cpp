@@ -100,9 +100,7 @@ IString troubleOf(const QueueItem& upload) {
     return description[description.exists("waitReason") ? "waitReason" : "trouble"].asIString();
 }
 
-/// Returns the design with which this one is saved: for a configuration, its configured design, also while
-/// the conversion waits for its upload.
-static HString savedWith(const HString& lineage) {
+HString savedWith(const HString& lineage) {
     // The queue is asked first, since a conversion that arrives in between makes the design a configuration.
     const auto* const store = CloudFileStore::get();
     if (store->isBeingConverted(lineage)) {

@@ -54,6 +54,9 @@ private:
 
 /// `urn` is the design or one of its versions. Can be called on any thread.
 LastSave lastSaveOf(const HString& urn);
+/// Returns the design with which this one is saved: for a configuration, its configured design, also while
+/// the conversion waits for its upload. Can be called on any thread.
+HString savedWith(const HString& lineage);
 /// Waits up to ten seconds for a running upload before it answers. If the user cancels the wait, `status`
 /// gets an error. Must be called on the user-interface thread.
 LastSave awaitLastSave(const HString& urn, Status& status);

@@ -356,14 +356,16 @@ std::vector<Ks::Document*> withComponents(const Ks::Document& document) {
 /// Tells which of the shown designs contain a save that won't be uploaded. A refused save is tried again, and
 /// the end of the script tells about it.
 void tellOfUnsentSaves(const Ks::Document& document) {
+    std::set<Ks::HString> saved;
     for (const Ks::Document* const shown : withComponents(document)) {
-        if (!shown->isCloud() || Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(shown->path())))
-            continue;
-        if (const auto last = Ks::CloudService::lastSaveOf(Ks::ToHString(shown->lineageId()));
+        if (shown->isCloud() && !Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(shown->path())))
+            saved.insert(Ks::CloudService::savedWith(Ks::ToHString(shown->lineageId())));
+    }
+    for (const Ks::HString& design : saved) {
+        if (const auto last = Ks::CloudService::lastSaveOf(design);
             last.place == Ks::CloudService::LastSave::notSent)
             Ks::CloudService::CloudFileStore::fireErrorMessage(
-                Ks::Strings::sanitizeName(Ks::DesignStates::get()->shownName(*shown)) + L": " +
-                last.reason());
+                Ks::Strings::sanitizeName(Ks::DesignStates::get()->ask(design).name) + L": " + last.reason());
     }
 }
 
