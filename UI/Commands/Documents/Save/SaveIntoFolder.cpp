@@ -118,8 +118,12 @@ static bool followsNewest(const Ks::Document& design, const Ks::CloudService::Cl
 }
 
 MovedComponents::Target MovedComponents::targetIn(const Ks::CloudService::CloudFile& file) {
-    return {Ks::ToIString(file.lineageUrn), Ks::ToIString(file.lineageUrn), Ks::ToIString(file.versionUrn),
-            Ks::ToIString(file.localPath), file.name};
+    return {Ks::ToIString(file.lineageUrn),
+            Ks::ToIString(file.lineageUrn),
+            Ks::ToIString(file.versionUrn),
+            Ks::ToIString(file.localPath),
+            file.name,
+            file.openArguments[movedFrom].asIString()};
 }
 
 MovedComponents::MovedComponents(Ks::Document& document, const Ks::HString& folder)
@@ -242,6 +246,7 @@ void MovedComponents::lead(Ks::LinkInfo& link, const Target& target) {
     link.versionUrn(target.versionUrn);
     link.toPath(target.path);
     link.attributeValue(Ks::LinkUtility::DocDisplayNameAttribute, target.name);
+    link.attributeValue(Ks::LinkUtility::FormerDesignAttribute, target.former);
     link.keptVersions(target.kept);
 }
 
@@ -252,6 +257,7 @@ void MovedComponents::exchange() {
                             link->versionUrn(),
                             link->toPath(),
                             link->attributeValue(Ks::LinkUtility::DocDisplayNameAttribute),
+                            link->attributeValue(Ks::LinkUtility::FormerDesignAttribute),
                             link->keptVersions()};
         lead(*link, target);
         link->resolveToDocument(nullptr);
@@ -294,6 +300,38 @@ static void tellOfOtherTeams(const Ks::Document& design, Ks::CloudService::Queue
     last.parentFolderUrn = file->parentFolderUrn;
     last.name = file->name;
     Ks::CloudService::UploadNews::lacksChanges(last, Ks::CloudService::changesInOtherTeams(last));
+}
+
+void MovedComponents::stayInTeam(Ks::Document& document) {
+    const auto* const store = Ks::CloudService::CloudFileStore::get();
+    const auto file = store->fileByPath(Ks::toPath(document.path()));
+    if (!file)
+        return;
+    MovedComponents former(document, {}, {}, false);
+    Ks::CloudService::QueueItem shown;
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        const Ks::IString lineage = link->attributeValue(Ks::LinkUtility::FormerDesignAttribute);
+        const auto moved = lineage.empty() ? nullptr : store->fileById(Ks::ToHString(link->lineageId()));
+        Ks::Document* const component = link->toDocument();
+        // The user's changes to a component are saved with this design, which leaves it at the next save.
+        if (!moved ||
+            Ks::CloudService::mayFollow(Ks::CloudService::teamOf(*file), Ks::ToHString(lineage), *moved) ||
+            (component && !Ks::UnsavedWork(component).isEmpty()))
+            continue;
+        former.links_.emplace_back(link,
+                                   Target{.lineageId = lineage,
+                                          .lineageUrn = lineage,
+                                          .name = Ks::DesignStates::get()->ask(Ks::ToHString(lineage)).name});
+        if (link->keepsGeometry())
+            former.links_.back().second.kept = {Ks::ToHString(lineage)};
+        shown.arguments["properties"]["shown"][Ks::ToHString(lineage)] = lineage;
+    }
+    if (former.links_.empty())
+        return;
+    former.exchange();
+    former.reopen();
+    former.isSaved();
+    tellOfOtherTeams(document, shown);
 }
 
 void leaveFormerItem(Ks::Document* document, const DocumentIdentity& before) {

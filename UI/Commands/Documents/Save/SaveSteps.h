@@ -168,11 +168,16 @@ public:
     /// open designs that show these changes refer to the new design, if their last save has the changes or
     /// was made elsewhere without them, or if they can only be saved elsewhere too.
     static void keepShowing(const Ks::Document& moved, const Ks::IString& formerLineageId);
+    /// Called before a design is saved in its place. While it could only be saved elsewhere, it may have
+    /// followed components into another team. Makes it refer to those in their projects again, and tells the
+    /// user.
+    static void stayInTeam(Ks::Document& document);
 
 private:
     /// Where a link leads.
     struct Target {
         Ks::IString lineageId, lineageUrn, versionUrn, path, name;
+        Ks::IString former{};
         std::vector<Ks::HString> kept{};
     };
     static Target targetIn(const Ks::CloudService::CloudFile& file);

@@ -1645,7 +1645,13 @@ TEST_F(SavedElsewhere, AnEarlierVersionLacksNothingIfTheComponentWasSavedElsewhe
 }
 
 /// What else happens while the user has to save a component in another team.
-enum class Meanwhile { nothing, projectIsDeleted, assemblyStaysOpen, assemblyIsRefused };
+enum class Meanwhile {
+    nothing,
+    projectIsDeleted,
+    assemblyStaysOpen,
+    assemblyIsRefused,
+    assemblyIsReadOnlyForAWhile
+};
 class SavedInOtherTeam : public SavedElsewhere, public testing::WithParamInterface<Meanwhile> {};
 
 TEST_P(SavedInOtherTeam, AnAssemblyFollowsItsComponentOnlyIfThatIsLeftNowhereElse) {
@@ -1708,6 +1714,17 @@ TEST_P(SavedInOtherTeam, AnAssemblyFollowsItsComponentOnlyIfThatIsLeftNowhereEls
         addBody(rig, L"Box", 2);
         save(rig);
     }
+    if (GetParam() == Meanwhile::assemblyIsReadOnlyForAWhile) {
+        NotificationStore::get()->clearNotifications();
+        run("Store.Colleague role Rig reader");
+        rig = open(rigId);
+        EXPECT_NE(ToHString(root(rig)->instances().front()->linkInfo()->lineageId()), pinId)
+            << "it can only be saved in the other team";
+        run("Store.Colleague role Rig editor");
+        addBody(rig, L"Box", 2);
+        save(rig);
+        Tests::waitUntil(isTold);
+    }
     const HString expected = isDeleted ? item("Pin", own.rootFolderId).id : pinId;
     EXPECT_EQ(service.references(service.item(rigId)->tipVersionId()).front().toItemId, expected);
     rig = open(rigId);
@@ -1717,7 +1734,8 @@ TEST_P(SavedInOtherTeam, AnAssemblyFollowsItsComponentOnlyIfThatIsLeftNowhereEls
 
 INSTANTIATE_TEST_SUITE_P(Uploads, SavedInOtherTeam,
                          testing::Values(Meanwhile::nothing, Meanwhile::projectIsDeleted,
-                                         Meanwhile::assemblyStaysOpen, Meanwhile::assemblyIsRefused));
+                                         Meanwhile::assemblyStaysOpen, Meanwhile::assemblyIsRefused,
+                                         Meanwhile::assemblyIsReadOnlyForAWhile));
 
 /// Whether a colleague has saved the assembly meanwhile.
 class ArrivingLater : public SavedElsewhere, public testing::WithParamInterface<bool> {};
