@@ -70,6 +70,8 @@ constexpr About table[] = {
     {0, Remedy::none, lockIcon, "StateConfiguration", "It is a configuration, and changes with its design."},
     {0, Remedy::none, lockIcon, "StateBeingConverted",
      "You have converted it to a configured design, which waits for its upload. Open that one to change it."},
+    {0, Remedy::none, lockIcon, "StateReadOnlyTeam",
+     "Its team can only be read. Save a copy elsewhere to keep changes."},
     {0, Remedy::requestAccess, lockIcon, "StateOnlyReadable",
      "You can only read it. Ask an administrator of its project for the right to save it."},
     {0, Remedy::none, lockIcon, "StateLocked",
@@ -512,6 +514,8 @@ DesignState DesignStates::ofPlace(const HString& projectId, const HString& folde
               project && !isClosed && !isFolderGone && role == Store::Role::none);
     state.set(DesignState::sample, project && project->isSample());
     state.set(DesignState::configuration, Store::isConfigurationFolder(folderId));
+    const auto team = project ? service().hub(project->hubId) : std::nullopt;
+    state.set(DesignState::readOnlyTeam, team && team->status == "READ_ONLY");
     state.set(DesignState::onlyReadable, role < Store::Role::editor);
     if (state.has(DesignState::archivedProject))
         state.mayRestore = service().mayArchive(projectId);

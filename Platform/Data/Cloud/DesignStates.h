@@ -37,6 +37,7 @@ public:
         deletedConfiguration,
         configuration,
         beingConverted,
+        readOnlyTeam,
         onlyReadable,
         locked,
         reserved,

@@ -108,6 +108,8 @@ Ks::IString whyPlaceIsClosed(const Ks::DesignState& state) {
         case Ks::DesignState::beingConverted:
             return localizedString("PlaceTakenByConfiguredDesign",
                                    "You have converted it to a configured design");
+        case Ks::DesignState::readOnlyTeam:
+            return localizedString("PlaceTeamReadOnly", "The team can only be read");
         default:
             return {};
     }

@@ -317,6 +317,26 @@ TEST_F(AssemblyWithComponent, SharesTheStateOfItsProjectEvenBeforeItsFirstUpload
     EXPECT_NE(attempt("Dashboard.SaveCmd Again").code, 0);
 }
 
+TEST_F(AssemblyWithComponent, IsNotRefusedForLackOfPermissionsIfItsTeamCanOnlyBeRead) {
+    struct Question : Ku::MessageBoxEventSite {
+        Question() { Ku::MessageBoxEventSource::get()->subscribe(this); }
+        void messageBoxShown(Ku::MessageBoxEvent& event) override { text = ToHString(event.box->text()); }
+        HString text;
+    } question;
+    online(false);
+    addBody(pin, L"Rod", 2);
+    activate(pin);
+    run("Dashboard.SaveCmd Saved");
+    run("Service.Hubs READ_ONLY");
+    Ku::ScriptedAnswers::get()->add(L"Open");
+    online(true);
+    Tests::waitUntil([&] { return pin->isDirty(); });
+    EXPECT_THAT(question.text, HasSubstr("The team can only be read."));
+    EXPECT_THAT(tabSays(), HasSubstr("Its team can only be read"));
+    EXPECT_THAT(windowSays(), HasSubstr("The team can only be read"));
+    run("Service.Hubs Active");
+}
+
 TEST_F(AssemblyWithComponent, IsRestoredWithItsProjectEvenBeforeItsFirstUpload) {
     online(false);
     pin = newDesign(L"Nut");
