@@ -185,7 +185,7 @@ bool AttachmentOpening::isBlockedDrawing(bool& isRestored) const {
 
 /// Whether a design can't be opened because it refers to designs that aren't accessible. If so, tells the
 /// user what is missing and how to get it. Without what was deleted, the design opens: nobody can get back
-/// what was deleted for good, and what is in the trash can be restored later.
+/// what was deleted for good, and what is in the trash or in an archived project can be restored later.
 bool AttachmentOpening::isBlockedDesign() const {
     const auto root = graph ? graph->getRootNode() : nullptr;
     if (root && root->fileType() == L"v2d")
@@ -196,7 +196,7 @@ bool AttachmentOpening::isBlockedDesign() const {
             continue;
         const auto reason = Ks::MissingXRefUtil::whyMissing(relationship.getToUrn());
         const Ks::DesignState state = reason ? Ks::DesignState(*reason) : Ks::DesignState();
-        if (!state.isDeleted() && !state.isInTrash())
+        if (!state.isDeleted() && !state.isInTrash() && state.main() != Ks::DesignState::archivedProject)
             unreachable.push_back(relationship.getToUrn());
     }
     if (unreachable.empty())

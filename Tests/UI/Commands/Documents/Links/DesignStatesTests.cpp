@@ -244,7 +244,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"FolderInTrash", "trashFolder", "Its folder is in the trash. Restore it", L"Missing",
              "The folder was deleted", nullptr, L"RestoreComponentCommand"},
         Case{"Archived", "Store.DeleteProject /archive", "Its project is archived. Restore it", L"Missing",
-             "The project is archived", R"("permission":"READER")", L"RestoreComponentCommand", false},
+             "The project is archived", R"("permission":"READER")", L"RestoreComponentCommand"},
         Case{"ProjectDeleted", "Store.DeleteProject", "Its project was deleted", L"Missing",
              "The project was deleted", nullptr, nullptr}),
     [](const auto& info) { return info.param.name; });

@@ -671,10 +671,17 @@ TEST_F(Opening, NamesArchivedProjects) {
     EXPECT_TRUE(open(holder)) << "the assembly must open with the cached component";
     closeAll();
     Tests::clearCache();
-    click({L"cancelBtn"});
-    EXPECT_FALSE(open(holder));
+    Ku::ScriptedAnswers::get()->add(L"Open Without Them");
+    Document* const without = open(holder);
+    ASSERT_TRUE(without);
+    EXPECT_FALSE(root(without)->instances().at(0)->targetComponent());
+    addBody(without, L"Plate", 2);
+    save(without);
+    closeAll();
+    Tests::clearCache();
     ASSERT_TRUE(service.archiveProject(old.id, false).isOk());
-    EXPECT_TRUE(open(holder));
+    ASSERT_TRUE(open(holder));
+    EXPECT_TRUE(root(shown())->instances().at(0)->targetComponent()) << "the save must keep the component";
 }
 
 TEST_F(Opening, SigningOutDuringAQuestionOpensNothing) {
