@@ -150,15 +150,49 @@ std::vector<Document*> getSavableDocuments(Document* document, bool asLatest) {
     return getSavableDocuments(document, ignored, asLatest);
 }
 
+/// Sorts components in the order in which the design shows them.
+static void sortAsShown(std::vector<Document*>& components, const Document& design) {
+    std::map<const Document*, std::size_t> places;
+    std::set<const Comp::Component*> seen;
+    const std::function<void(const Comp::Component*)> visit = [&](const Comp::Component* component) {
+        if (!component || !seen.insert(component).second)
+            return;
+        for (const auto* const instance : component->instances()) {
+            if (const auto link = instance->linkInfo())
+                places.try_emplace(link->toDocument(), places.size());
+            else
+                visit(instance->targetComponent());
+        }
+    };
+    visit(Comp::rootComponentOf(design.activeAsset()));
+    std::ranges::stable_sort(components, {}, [&](const Document* each) {
+        const auto found = places.find(each);
+        return found == places.end() ? places.size() : found->second;
+    });
+}
+
+/// The open designs that the document shows as components itself.
+static std::vector<Document*> componentsOf(const Document& document) {
+    std::vector<Document*> components;
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        // Drawings and derived components keep the geometry of a stored version, so they don't depend on the
+        // open design.
+        if (link->toDocument() && !link->keepsGeometry())
+            components.push_back(link->toDocument());
+    }
+    // New ones with the same name are numbered when they are saved. The names of their links are random.
+    const auto isNew = [](const Document* component) { return component->path().empty(); };
+    if (std::ranges::count_if(components, isNew) > 1)
+        sortAsShown(components, document);
+    return components;
+}
+
 std::vector<Document*> getTopologicallySortedChildren(Document* document, bool withRemoved) {
     std::vector<Document*> sorted;
     std::unordered_set<const Document*> seen{document};
     const std::function<void(Document*)> visit = [&](Document* from) {
-        for (const auto& [name, link] : from->linkMgr()->allLinkInfos()) {
-            Document* const child = link->toDocument();
-            // Drawings and derived components keep the geometry of a stored version, so they don't depend on
-            // the open design.
-            if (!child || link->keepsGeometry() || !seen.insert(child).second)
+        for (Document* const child : componentsOf(*from)) {
+            if (!seen.insert(child).second)
                 continue;
             visit(child);
             sorted.push_back(child);

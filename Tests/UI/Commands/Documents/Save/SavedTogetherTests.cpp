@@ -17,6 +17,7 @@
 #include "Tests/Support/HeldUploads.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Commands/Dashboard/DashboardUtils.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 
 #include <QtWidgets/QLabel>
@@ -374,6 +375,18 @@ TEST_F(SavedTogether, AnAssemblyKeepsWhatWasChangedInItThoughTheComponentIsSaved
     EXPECT_EQ(bodies(pinId), 2);
     const auto peg = root(shown())->instances().at(0)->linkInfo();
     EXPECT_TRUE(peg->toDocument()) << "a new component, which was saved with the copy";
+}
+
+TEST_F(SavedTogether, NewComponentsOfOneNameAreNumberedInTheOrderOfTheDesign) {
+    std::vector<const Document*> ribs;
+    for (int i = 0; i < 6; ++i)
+        ribs.push_back(LinkedDesigns::createInPlace(*top, L"Rib", top->parentFolderUrn()));
+    save(top);
+    std::vector<IString> names;
+    for (const Document* const rib : ribs)
+        names.push_back(rib->documentName());
+    EXPECT_THAT(names,
+                testing::ElementsAre(L"Rib", L"Rib (2)", L"Rib (3)", L"Rib (4)", L"Rib (5)", L"Rib (6)"));
 }
 
 TEST_F(SavedTogether, TheSaveAsDialogShowsThePartNumberThatTheCopyShares) {
