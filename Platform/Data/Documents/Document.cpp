@@ -495,6 +495,22 @@ static bool hasComponentsInProjects(const std::vector<Document*>& saved, const I
     return outside.empty() && missing.empty();
 }
 
+/// Refuses recovered work with a component that has got the design as a component since the work was done.
+/// Save As makes another design of it, which that component doesn't contain.
+static bool staysOutOfComponents(const std::vector<Document*>& saved, Status& status) {
+    const auto leadsBack = [](Document* document) {
+        return document->isRecoveredFile() && document->isOnDisk() && Utility::containsItself(document);
+    };
+    const auto found = std::ranges::find_if(saved, leadsBack);
+    if (found != saved.end())
+        status.addError(
+            text("RecoveredCircle",
+                 "A component of this recovered design contains the design by now, so each would contain the "
+                 "other. Delete the component, or use Save As to keep your work as a design of its own: ") +
+            DesignStates::get()->shownName(**found));
+    return found == saved.end();
+}
+
 /// Components whose files have gone are only in the program now. So they count as changed, and a save of
 /// their assembly doesn't lose them. If the folder of all was renamed, a new file finds them in it. A save to
 /// the assembly's own file leaves those alone whose folder has gone too, since their disk may only be
@@ -575,8 +591,8 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
                         DesignStates::get()->shownName(*this));
         return false;
     }
-    if (!keepsItsComponents(this, status) || !hasComponentsInProjects(savable, savedPath_, status) ||
-        !mayReplaceFiles(savable, isNewFile, status))
+    if (!keepsItsComponents(this, status) || !staysOutOfComponents(savable, status) ||
+        !hasComponentsInProjects(savable, savedPath_, status) || !mayReplaceFiles(savable, isNewFile, status))
         return false;
     for (const Document* document : savable)
         noteShownVersions(*document);

@@ -1880,6 +1880,38 @@ TEST_F(Recovery, ADesignThatWasStoredWithoutAFileOfThisComputerCanBeCopiedWithou
     for (const char* line : {"Document.Save", "Document.SaveAs Other"})
         EXPECT_THAT(ToHString(attempt(line).message), HasSubstr("in the browser: Nut"))
             << "the project would get the assembly without it";
+    newDesign(L"Frame");
+    run("Commands.Start VeltraImportCommand path string::" + id);
+    selectFirst();
+    EXPECT_THAT(ToHString(attempt("Commands.Start SaveAsAndReplaceCommand CyclonItemName string::Third "
+                                  "CyclonParentFolder string::" +
+                                  home)
+                              .message),
+                HasSubstr("in the browser: Nut"));
+}
+
+TEST_F(Recovery, KeepsTwoDesignsFromContainingEachOther) {
+    const HString door = ToHString(design("Door")->lineageId()),
+                  frame = ToHString(design("Frame")->lineageId());
+    const auto insert = [](const HString& component) {
+        run("Commands.Start VeltraImportCommand path string::" + component);
+    };
+    closeAll();
+    open(frame);
+    insert(door);
+    crash(shown());
+    open(door);
+    insert(frame);
+    save(shown());
+    closeAll();
+
+    run("AutoSave.Recovery");
+    EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Saved").message),
+                HasSubstr("each would contain the other"));
+    EXPECT_EQ(service.item(frame)->tipVersion, 1);
+    run("Document.SaveAs Copy");
+    waitForUploads();
+    EXPECT_EQ(service.references(item("Copy", home).tipVersionId()).at(0).toItemId, door);
 }
 
 TEST_F(Recovery, KeepsAnAssemblyApartFromACopyOfItsFileThatItContains) {
