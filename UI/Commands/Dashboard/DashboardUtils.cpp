@@ -241,7 +241,7 @@ bool DashboardUtils::CanSaveCurrentDocumentAs() {
 bool DashboardUtils::SaveCurrentDocumentAs(const HString& name, const HString& description,
                                            const HString& folderId) {
     return saveCurrent(folderId, [&](Ks::Document* document, const auto& folder, Ks::Status& status) {
-        if (!CyclonSaveCmd::canSaveAs(document, status))
+        if (!CyclonSaveCmd::canSaveAs(document, status) || !CyclonSaveCmd::maySaveComponents(document))
             return false;
         const ReadOnlyKinds readOnly(document);
         readOnly.set(false);

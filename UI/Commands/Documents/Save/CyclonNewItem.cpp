@@ -459,14 +459,12 @@ bool CyclonNewItemCmd::savePLMItem(const std::filesystem::path& localPath, Ks::D
     passOn(context, save,
            {"ConfigSaveState", CommandContext::waitContentArgumentName(), "UseDefaultCmdMgr",
             Args::closingNewDocument(), Args::parentFolder(), Args::isMilestoneChecked(),
-            Args::milestoneName(), Args::isMilestoneDefaultNameUsed()});
+            Args::milestoneName(), Args::isMilestoneDefaultNameUsed(), Args::description()});
     identify(save, document, requestInfo);
     save.addArgument(Args::itemName(), record->name);
-    Ks::IString label = context.argumentAsString(Args::description());
-    if (label.empty())
-        label =
-            document->description().empty() ? Ks::Document::defaultDescription() : document->description();
-    save.addArgument(Args::labelArgument(), label);
+    save.addArgument(Args::labelArgument(), document->description().empty()
+                                                ? Ks::Document::defaultDescription()
+                                                : document->description());
     if (isSet(context, Args::isSaveAs()) && Ks::DocumentSaveAsMgr::get()->currentCmdCopyDrawings())
         save.addArgument(Args::copyDrawings(), 1);
     save.runAPIMode(context.runAPIMode());

@@ -289,15 +289,18 @@ void CyclonSaveCmd::save(Ks::Document* document, Ks::Status& status) {
     sourceDocType_ = extensionOf(document);
     if (isSaveAs() && !canSaveAs(document, status))
         return CommandTranscript::drop();
-    if (isSaveAs() && !maySaveComponents(document))
-        return explainCancel(status);
     const bool getsItem = !commandContext().argumentAsString(Args::itemName()).empty();
     const Ks::IString path = commandContext().argumentAsString(CommandContext::pathArgumentName());
     if (Ks::toPath(path).is_relative() && Ks::toPath(path).has_parent_path())
         return status.addError(
             localizedString("SaveNeedsFullPath", "%1% is neither a name nor the full path of a file.", path));
     const bool isFile = Ks::toPath(path).is_absolute() && isForOtherFile(path, *document);
-    if (!getsItem && (isFile || (!document->path().empty() && !document->isCloud())))
+    const bool isLocal = !getsItem && (isFile || (!document->path().empty() && !document->isCloud()));
+    // The command that lets the user choose a file asks this itself.
+    const bool choosesFile = isLocal && !isFile;
+    if (isSaveAs() && !choosesFile && !maySaveComponents(document))
+        return explainCancel(status);
+    if (isLocal)
         return saveLocally(document, isFile ? path : Ks::IString(), status);
     if (!saveToProject(document, status) && status.isOk())
         explainCancel(status);

@@ -30,6 +30,7 @@
 #include "UI/Client/Windows/NotifyDocumentTabOnSave.h"
 #include "UI/Commands/Documents/CloudBrowserUtilities.h"
 #include "UI/Commands/Documents/CommandDocument.h"
+#include "UI/Commands/Documents/Save/CyclonSave.h"
 #include "UI/Commands/Documents/Save/ReadOnlyKinds.h"
 #include "UI/Commands/Documents/Save/SaveChecks.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
@@ -452,7 +453,11 @@ void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
     Ks::IString path;
     if (!document)
         return;
-    if (!chooseFile(*document, path)) {
+    // A script or replay that names the file isn't asked.
+    const bool isGiven = !commandContext().argumentAsString(CommandContext::pathArgumentName()).empty();
+    const bool mayChoose =
+        isGiven || !document->isOnDisk() || CyclonSaveCmd::maySaveComponents(document.get());
+    if (!mayChoose || !chooseFile(*document, path)) {
         status += cancelledByUser();
         return;
     }

@@ -445,6 +445,7 @@ bool saveAsConfiguredDesignWithConversion(Ks::Document* document, const VersionL
         return false;
     const auto takeBack =
         Ks::IConfigMemberUtil::get()->takeSaveState(document, Ks::IConfigMemberUtil::convert);
+    document->description(label.componentDescription);
     if (DocumentUtils::saveDocumentAs({.document = document,
                                        .name = file ? file->name : document->documentName(),
                                        .folder = folder,

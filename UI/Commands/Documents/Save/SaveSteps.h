@@ -87,6 +87,7 @@ struct NewItem {
     Ks::Document* document;
     Ks::IString name;
     DocumentUtils::FolderPointer folder;
+    /// Is only for the design itself. Components that are saved with it get the document's description.
     Ks::IString description{};
     /// Can contain these texts: "isMilestoneChecked:true" makes the first version a milestone, and
     /// "milestone:Release 1" gives the name of that milestone. "isMilestoneDefaultNameUsed:true" reports to

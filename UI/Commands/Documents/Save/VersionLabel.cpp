@@ -152,8 +152,8 @@ bool VersionLabel::choose(Ks::Document* document, const SaveOptions& options, Co
     if (description.empty())
         description =
             isOffline() ? localizedString("UserSavedDescriptionOffline", "Updated From Offline Mode") : usual;
-    // Only the design itself is an earlier version that becomes the latest.
-    componentDescription = asLatest && description == usual ? defaultDescriptionText() : description;
+    // Only the design itself is converted, or is an earlier version that becomes the latest.
+    componentDescription = description == usual ? defaultDescriptionText() : description;
     return true;
 }
 
@@ -172,7 +172,9 @@ void VersionLabel::apply(Ks::Document* document, const std::vector<Ks::Document*
         if (!wasAsked || !answer->second)
             takeMilestoneFromArguments(context, each);
     }
-    document->description(description);
+    const Ks::IString ofItem =
+        context ? context->argumentAsString(CyclonNewItemCmdDef::description()) : Ks::IString();
+    document->description(ofItem.empty() ? description : ofItem);
     if (!context)
         return;
     context->addArgument(CyclonNewItemCmdDef::labelArgument(), description);

@@ -377,6 +377,44 @@ TEST_F(SavedTogether, AnAssemblyKeepsWhatWasChangedInItThoughTheComponentIsSaved
     EXPECT_TRUE(peg->toDocument()) << "a new component, which was saved with the copy";
 }
 
+TEST_F(SavedTogether, ComponentsGetNewVersionsFromACopyOnlyAfterAQuestion) {
+    const auto newest = [&] { return service.version(service.item(pinId)->tipVersionId()).value(); };
+    const std::pair<const char*, std::function<void(bool)>> ways[] = {
+        {"Save Here",
+         [&](bool) { Ku::Commands::DashboardUtils::SaveCurrentDocumentAs("Copy", "New design.", home); }},
+        {"Save to My Computer", [file = (Tests::newFolder() / "Top.v3d").string()](bool choosesFile) {
+             if (choosesFile)
+                 run("Test.Answer " + file);
+             attempt("Commands.Start SaveDocumentAsCommand");
+         }}};
+    for (const auto& [name, save] : ways) {
+        changeInPlace(pin, false);
+        const int before = newest().number;
+        for (const auto& [answer, added] : {std::pair("Cancel", 0), std::pair("Continue", 1)}) {
+            run("Test.Answer "s + answer);
+            save(added > 0);
+            waitForUploads();
+            EXPECT_EQ(newest().number, before + added) << name << ", " << answer;
+        }
+        EXPECT_EQ(newest().description, "User Saved") << name;
+    }
+    EXPECT_EQ(service.version(item("Copy", home).tipVersionId())->description, "New design.");
+}
+
+TEST_F(SavedTogether, AConversionDescribesOnlyTheConvertedDesign) {
+    changeInPlace(pin, false);
+    run("Configurations.Add Full");
+    run("Test.Answer Configured");
+    click({L"save"});
+    run("Commands.Start CyclonSaveCommand");
+    waitForUploads();
+    const auto described = [&](const HString& lineage) {
+        return service.version(service.item(lineage)->tipVersionId())->description;
+    };
+    EXPECT_EQ(described(pinId), "User Saved");
+    EXPECT_EQ(described(ToHString(top->lineageId())), "Create Configured Design");
+}
+
 TEST_F(SavedTogether, NewComponentsOfOneNameAreNumberedInTheOrderOfTheDesign) {
     std::vector<const Document*> ribs;
     for (int i = 0; i < 6; ++i)
