@@ -671,7 +671,7 @@ def take_back(w, undo):
     (design.done if undo else design.undone).remove(step)
     (design.undone if undo else design.done).append(step._replace(undone_at=w.steps))
     design.reserved |= not w.offline
-    design.changed_in = next((place for place in design.places if place != design), None)
+    design.find_place()
     w.look()
 
 

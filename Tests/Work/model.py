@@ -144,6 +144,10 @@ class Design:
         return ([step.tab for step in self.done if step.number > self.last_saved]
                 + [step.tab for step in self.undone if step.number <= self.last_saved])
 
+    def find_place(self):
+        """Notes in which other tab its unsaved changes were made. A new step drops those that were undone."""
+        self.changed_in = next((place for place in self.places if place != self), None)
+
     def contains(self, design):
         """Also in a version that was chosen, or as the source of derived bodies. Insert refuses such circles."""
         parts = [what for what, _ in [*self.parts.values(), *self.saved.values()]]
@@ -280,6 +284,7 @@ class World:
         self.steps += 1
         design.done.append(Step(self.steps, design, self.active, design.parts, parts))
         design.undone.clear()
+        design.find_place()
         design.reserved |= not self.offline
         design.parts = parts
         if design.is_configured and any(design in each.within() for each in self.designs):
