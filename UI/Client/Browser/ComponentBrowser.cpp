@@ -15,6 +15,7 @@
 #include "UI/Client/Support/ClientText.h"
 #include "UI/Client/Toolbars/CommandWatch.h"
 #include "UI/Client/Toolbars/Menus.h"
+#include "UI/Client/Windows/Popup.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 #include "UI/Client/Windows/Shortcuts.h"
 
@@ -39,14 +40,10 @@ public:
     explicit RenameRefusal(const Ks::IString& reason)
         : QLabel(Ks::toQString(reason), QTMainWindow::popupParent(), Qt::Popup) {
         setObjectName("renameRefusal");
-        setAttribute(Qt::WA_DeleteOnClose);
         setWordWrap(true);
         setMargin(10);
         setFixedWidth(300);
         adjustSize();
-        const QRect window = parentWidget()->geometry();
-        const QPoint last = window.bottomRight() - rect().bottomRight(), at = QCursor::pos();
-        move(qBound(window.left(), at.x(), last.x()), qBound(window.top(), at.y(), last.y()));
     }
 
 private:
@@ -58,7 +55,7 @@ private:
 };
 
 void refuseRename(const Ks::IString& reason) {
-    (new RenameRefusal(reason))->show();
+    showPopup(new RenameRefusal(reason));
 }
 
 /// The tree of the active design. It has the same selection as the canvas.

@@ -3,6 +3,7 @@
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/FunctionCommand.h"
 #include "UI/Client/Toolbars/Menus.h"
+#include "UI/Client/Windows/Popup.h"
 #include "UI/Client/Windows/QTMainWindow.h"
 
 #include <QtCore/QTimer>
@@ -76,7 +77,6 @@ public:
     CommandSearch() : QWidget(QTMainWindow::popupParent(), Qt::Popup), menu_(searchMenu()) {
         collect(*menu_, {}, entries_);
         setObjectName("commandSearch");
-        setAttribute(Qt::WA_DeleteOnClose);
         auto* column = new QVBoxLayout(this);
         column->setContentsMargins(8, 8, 8, 8);
         field_ = new QLineEdit;
@@ -145,14 +145,7 @@ const Ks::Initializer makeCommand([] {
                   ClientCommands::Resources::picture(L"Search"), {}, "S");
     static auto& definition = *new FunctionCommandDefinition(
         &info, [](const CommandContext& context) { return context.assetSession() != nullptr; },
-        [](const CommandContext&, Ks::Status&) {
-            auto* const search = new CommandSearch;
-            const QPoint last =
-                search->parentWidget()->geometry().bottomRight() - QPoint(search->width(), search->height());
-            const QPoint at = QCursor::pos();
-            search->move(std::min(at.x(), last.x()), std::min(at.y(), last.y()));
-            search->show();
-        });
+        [](const CommandContext&, Ks::Status&) { showPopup(new CommandSearch); });
     (void)definition;
 });
 

@@ -130,6 +130,29 @@ TEST_F(Editing, ANameForWhatCannotBeRenamedDoesNotRunCommands) {
     }
 }
 
+TEST_F(Editing, AClickBesideAPopupAlsoSelectsWhatIsThere) {
+    auto* const window = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    window->show();
+    QApplication::setActiveWindow(window);
+    auto* const tree = window->findChild<QTreeView*>("componentBrowser");
+    const QModelIndex plate =
+        static_cast<Ku::BrowserModel*>(tree->model())->index(Ks::ObjectPath(design->plate));
+    tree->scrollTo(plate);
+    const QPoint row = tree->viewport()->mapTo(window, tree->visualRect(plate).center());
+    for (const bool searches : {false, true}) {
+        tree->selectionModel()->select(tree->model()->index(0, 0), QItemSelectionModel::ClearAndSelect);
+        if (searches)
+            Tests::run(L"Commands.Start SearchCommandsCommand");
+        else
+            Ku::BrowserManager::renameSelected();
+        ASSERT_TRUE(QApplication::activePopupWidget());
+        QApplication::activePopupWidget()->move(tree->mapToGlobal(tree->rect().bottomLeft()));
+        QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, row);
+        EXPECT_FALSE(QApplication::activePopupWidget());
+        EXPECT_EQ(selected(), Objects{design->plate});
+    }
+}
+
 TEST_F(Editing, TheDialogOfACommandOpensAfterANameThatTheUserIsTypingIsTaken) {
     auto* const window = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
     window->show();
