@@ -9,6 +9,7 @@
 #include "Platform/Base/SharedFiles.h"
 #include "Platform/Base/StoredPath.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 #include "Platform/Data/Cloud/FileCache.h"
@@ -28,6 +29,8 @@
 #include <unistd.h>
 #include <fstream>
 #include <future>
+#include <map>
+#include <optional>
 #include <ranges>
 #include <set>
 #include <thread>
@@ -204,26 +207,39 @@ bool isClosing() {
     return OperationContext::isOperationActive(OperationContext::eApplicationClosing);
 }
 
-/// Does the same on a thread of its own. When the user cancels the upload or ends the program, nobody waits
-/// for a file that can't be read to its end, as on a stalled network drive.
-Status copyUnlessCancelled(const fs::path& source, const fs::path& copy) {
-    std::packaged_task<Status()> task([=] { return copyComplete(source, copy); });
-    std::future<Status> copied = task.get_future();
+/// Reads files of the user on a thread of its own, and returns what `read` does. When the user cancels the
+/// upload or ends the program, nobody waits for a file that can't be read to its end, as on a stalled network
+/// drive. Returns nothing then, and `read` may still go on, so it must own all that it uses.
+template <class Read>
+auto unlessCancelled(Read read) -> std::optional<decltype(read())> {
+    std::packaged_task<decltype(read())()> task(std::move(read));
+    auto result = task.get_future();
     std::thread(std::move(task)).detach();
-    while (copied.wait_for(100ms) != std::future_status::ready) {
-        if (Progress::current().isCancelled() || isClosing())
-            return LongWork::cancelled();
+    // Small files are queued on the user-interface thread.
+    std::optional<LongWork::InSteps> steps;
+    if (isUIThread())
+        steps.emplace(text("ReadingFiles", "Reading files"));
+    while (result.wait_for(20ms) != std::future_status::ready) {
+        if (steps)
+            steps->goOn();
+        if (Progress::current().isCancelled() || (steps && steps->isCancelled()) || isClosing())
+            return {};
     }
-    return copied.get();
+    return result.get();
 }
 
-/// Notes which files of this computer a design shows. The user may move or remove his file before the upload,
-/// and then nobody knows any more what lay beside it.
-void noteShownFiles(const QueueItem& item) {
-    for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(sourceOf(item)))) {
+Status copyUnlessCancelled(const fs::path& source, const fs::path& copy) {
+    return unlessCancelled([=] { return copyComplete(source, copy); }).value_or(LongWork::cancelled());
+}
+
+/// Returns the files of this computer that a design shows, by the names of its links.
+std::map<HString, HString> shownFiles(const fs::path& design) {
+    std::map<HString, HString> files;
+    for (const auto& link : LinkMgr::readLinksFromDisk(ToIString(design))) {
         if (const fs::path file = LinkUtility::fileOf(*link); link->lineageUrn().empty() && !file.empty())
-            item.arguments["shownFiles"][ToHString(link->name())] = file.string();
+            files[ToHString(link->name())] = file.string();
     }
+    return files;
 }
 
 /// Stores an import without flushing, since there may be a thousand at once. After a power failure the user
@@ -238,9 +254,13 @@ Status keepImport(const QueueItem& item) {
         const fs::path content = contentOf(item, i);
         fs::create_directory(content.parent_path(), error);
         Status status = copyUnlessCancelled(sourceOf(item, i), content);
-        if (Strings::equalIgnoringCase(ToIString(content.extension()), L".obj")) {
-            for (const fs::path& colors : MeshReaders::materialFilesOf(sourceOf(item, i)))
-                status += copyUnlessCancelled(colors, content.parent_path() / colors.filename());
+        if (status.isOk() && Strings::equalIgnoringCase(ToIString(content.extension()), L".obj")) {
+            const auto colors =
+                unlessCancelled([obj = sourceOf(item, i)] { return MeshReaders::materialFilesOf(obj); });
+            if (!colors)
+                return LongWork::cancelled();
+            for (const fs::path& file : *colors)
+                status += copyUnlessCancelled(file, content.parent_path() / file.filename());
         }
         // If a part of an assembly can't be read, the import names it and stores the others.
         if (status.isError() &&
@@ -249,7 +269,13 @@ Status keepImport(const QueueItem& item) {
     }
     if (!DocumentMgr::get()->documentType(item.extension))
         return {};
-    noteShownFiles(item);
+    // The user may move or remove his file before the upload, and then nobody knows any more what lay beside
+    // it.
+    const auto shown = unlessCancelled([design = sourceOf(item)] { return shownFiles(design); });
+    if (!shown)
+        return LongWork::cancelled();
+    for (const auto& [link, file] : *shown)
+        item.arguments["shownFiles"][link] = file;
     return writeRecord(item);
 }
 

@@ -30,6 +30,8 @@
 #include "Tests/Support/SignedIn.h"
 #include "Tests/Support/TestSupport.h"
 
+#include <sys/stat.h>
+#include <fstream>
 #include <future>
 
 namespace {
@@ -492,6 +494,25 @@ TEST_F(CloudFiles, CancelledChangesToADesignWhoseProjectWasDeletedOutliveTheirJo
     const auto kept = signIn();
     ASSERT_EQ(kept.size(), 1u);
     EXPECT_EQ(Ks::FileUtil::readTextFile(Ks::toPath(kept[0].autoSavedFile)), "two");
+}
+
+TEST_F(CloudFiles, AnImportOfAFileThatNeverAnswersCanBeCancelled) {
+    const auto file = Tests::newFolder() / "Lever.v3d";
+    ASSERT_EQ(::mkfifo(file.c_str(), 0600), 0);
+    Ks::LongWork::showWith([](const Ks::IString&, Ks::Progress& progress) {
+        progress.cancel();
+        return std::make_unique<QObject>();
+    });
+    const auto request = std::make_shared<JSONNode>();
+    (*request)["type"] = Ks::CloudService::ImportType::part;
+    (*request)["parentFolder"] = folder;
+    Ks::Status status;
+    EXPECT_FALSE(store->importDocument(file, request, status));
+    EXPECT_TRUE(Ks::LongWork::wasCancelled(status)) << Ks::ToHString(status.toString());
+    EXPECT_EQ(store->numQueuedFiles(), 0);
+    Ks::LongWork::showWith(nullptr);
+    // Ends the thread that still waits for the file.
+    std::ofstream(file) << "late";
 }
 
 TEST_F(CloudFiles, AnImportOnItsWayHidesNoNewerVersion) {
