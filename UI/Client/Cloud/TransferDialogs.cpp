@@ -190,13 +190,22 @@ UploadJobListDialog::UploadJobListDialog(const std::vector<Ks::IString>& names, 
       jobs_(Ks::CloudService::CloudFileStore::get()->getRunningUploadJobs()) {
     texts(clientString("UploadsUnfinished", "Unfinished uploads"),
           clientString("UploadsUnfinished_Text",
-                       "The application closes when the last of these files has arrived. To close it "
-                       "without waiting, choose OK."),
+                       "The application closes in a moment, without waiting for these files."),
           clientString("OK", "OK"), {});
     entries(names_);
     auto* timer = new QTimer(this);
     connect(timer, &QTimer::timeout, this, &UploadJobListDialog::refresh);
     timer->start(refreshInterval);
+}
+
+void UploadJobListDialog::tell() {
+    constexpr int moment = 1500;
+    QTimer::singleShot(moment, this, [this] {
+        // Without names, it lists failures.
+        if (!names_.empty())
+            accept();
+    });
+    ask();
 }
 
 void UploadJobListDialog::refresh() {

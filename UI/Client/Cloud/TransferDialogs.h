@@ -53,12 +53,14 @@ private:
 };
 
 /// Lists the uploads that are still running when the user quits. The question before has told him that they
-/// continue at the next start. Those that arrive meanwhile disappear from the list, and the dialog closes
-/// after the last one. If some have failed, it stays open and lists these.
+/// continue at the next start, so the dialog asks nothing. It closes by itself, at once when the last one has
+/// arrived. If all have ended and some have failed, it stays open and lists these.
 class UploadJobListDialog : public TransferDialog {
     Q_OBJECT
 public:
     UploadJobListDialog(const std::vector<Ks::IString>& names, QWidget* parent);
+    /// Shows the list for a moment.
+    void tell();
 
 private:
     void refresh();

@@ -286,7 +286,7 @@ void ExitApplicationCmdDef::pauseRunningJobs(QWidget* parent,
     std::vector<Ks::IString> names;
     for (const auto& job : jobs)
         names.push_back(job->displayName());
-    UploadJobListDialog(names, parent).ask();
+    UploadJobListDialog(names, parent).tell();
     appLog(LogType::information, "UploadJobList dialog closed");
 }
 

@@ -993,6 +993,25 @@ TEST_F(Upload, WhatEndsAtTheLastMomentIsNotCalledUnfinishedButFailuresAreNamed) 
     }
 }
 
+TEST_F(Upload, WhoeverQuitsNowIsNotKeptWaiting) {
+    Document* const block = design("Block");
+    Tests::run(L"Store.Answers slow 10000 upload");
+    addBody(block, L"Pin", 2);
+    Status status;
+    ASSERT_TRUE(block->save(status));
+    const auto* const store = CloudService::CloudFileStore::get();
+    const auto isUploading = [&] { return store->getRunningUploadJobs().at(0)->status() == "uploading"; };
+    Tests::waitUntil(isUploading);
+    ASSERT_TRUE(isUploading());
+    const Tests::LoggedLines log;
+    Tests::run(L"Test.Dialog goOnButton click");
+    EXPECT_FALSE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
+    EXPECT_THAT(log.lines(), HasSubstr("UploadJobList dialog"));
+    EXPECT_THAT(log.lines(), testing::Not(HasSubstr("Nobody has answered")));
+    EXPECT_EQ(store->numQueuedFiles(), 1) << "it goes on at the next start";
+    Tests::run(L"Store.Answers good");
+}
+
 TEST_F(Upload, WhoeverWaitsAtTheEndLearnsThatTheServiceRefusesTheUploads) {
     Tests::run(L"Store.Answers 503 0 upload");
     ASSERT_TRUE(start({file("notes.txt")}).isOk());
