@@ -1,11 +1,23 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
+#include "Platform/Data/Documents/Document.h"
 #include "Platform/Data/Documents/Links.h"
 
 namespace Ks {
 
 namespace {
+
+/// Returns the file that the link shows if `cached` is what this computer has of the design. The components
+/// of an earlier version stay as they are. All others follow the newest version, even if only an older one
+/// can be had now.
+std::filesystem::path fileFor(const LinkInfo& link, const std::filesystem::path& cached) {
+    const LinkMgr* const holder = link.linkMgr();
+    const bool isFixed = link.keepsGeometry() ||
+                         (holder && EarlierVersions::isBesideWorkingCopy(toPath(holder->document()->path())));
+    return isFixed ? cached : EarlierVersions::workingCopy(cached);
+}
 
 /// Finds the files of referenced designs in the cache. Designs in projects refer to each other by lineage,
 /// since the paths differ from computer to computer.
@@ -32,8 +44,8 @@ public:
         if (!std::filesystem::is_regular_file(file->localPath, ignored) &&
             !(store->isLineageQueued(lineage) && store->fetchAgain(file->localPath)))
             return false;
-        path = ToIString(file->localPath);
-        return true;
+        path = ToIString(fileFor(*link, file->localPath));
+        return !path.empty();
     }
 };
 

@@ -250,15 +250,14 @@ std::vector<std::pair<std::shared_ptr<LinkInfo>, StrongRef<Document>>> followCom
     return then;
 }
 
-/// Makes sure that there is a working copy and that the document can replace it without losing changes.
-Status prepareWorkingCopy(Document& document, const CloudFile& earlier, const CloudFile& working) {
-    Status status = checkCanBecomeLatest(document);
+/// Makes sure that there is a working copy. If there is none, the earlier version is copied.
+Status provideWorkingCopy(const CloudFile& earlier, const CloudFile& working) {
+    if (hasFile(working) && CloudFileStore::get()->isCloudFile(working.localPath))
+        return {};
     // The file is copied first, since `update` stores a record only if its file exists.
-    if (status.isOk() && !(hasFile(working) && CloudFileStore::get()->isCloudFile(working.localPath))) {
-        status += CloudService::copyFile(earlier.localPath, working.localPath);
-        if (status.isOk())
-            status += CloudFileStore::get()->update(working);
-    }
+    Status status = CloudService::copyFile(earlier.localPath, working.localPath);
+    if (status.isOk())
+        status += CloudFileStore::get()->update(working);
     return status;
 }
 
@@ -376,6 +375,14 @@ fs::path apartFromWorkingCopy(const fs::path& cached, Status& status, const HStr
     return folder == file->localPath.parent_path() ? cached : setAside(*file, version, folder, status);
 }
 
+fs::path workingCopy(const fs::path& cached) {
+    const auto file = CloudFileStore::get()->fileByPath(cached);
+    if (!file || file->isWorkingCopy())
+        return cached;
+    const CloudFile working = workingCopyOf(*file);
+    return provideWorkingCopy(*file, working).isOk() ? working.localPath : fs::path();
+}
+
 Status checkCanBecomeLatest(Document& document) {
     if (contains(document, document.lineageId()) || willContainItself(document))
         return StatusCode::makeError(
@@ -395,7 +402,9 @@ bool saveAsLatest(Document& document, Status& status, const std::function<bool()
     if (!earlier)
         return save();
     const CloudFile working = workingCopyOf(*earlier);
-    status += prepareWorkingCopy(document, *earlier, working);
+    status += checkCanBecomeLatest(document);
+    if (status.isOk())
+        status += provideWorkingCopy(*earlier, working);
     if (status.isError())
         return false;
 

@@ -54,6 +54,9 @@ bool isInWork(Document& document);
 std::filesystem::path apartFromWorkingCopy(const std::filesystem::path& cached, Status& status,
                                            const HString& versionUrn = {},
                                            const Store::Composition& composition = {});
+/// Returns the working copy of a cached design, which later downloads replace. If this computer has only
+/// separate copies of the design, makes it from this one. Empty if it can't be written.
+std::filesystem::path workingCopy(const std::filesystem::path& cached);
 
 /// Returns an error if the design's working copy is another document with unsaved changes, or if a component
 /// contains the design, in the version that the document shows or in the newest one.

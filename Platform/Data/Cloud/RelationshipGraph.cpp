@@ -105,6 +105,9 @@ std::unique_ptr<CloudFile> fileOf(const Store::Reference& reference, const HStri
     auto file = store->fileById(wanted);
     if (!isHere(file))
         file = store->fileById(reference.toItemId);
+    // A component follows the newest version, even if only an older one can be had now.
+    if (shown.isNewest() && isHere(file) && reference.kind == "XREF" && file->versionUrn != wanted)
+        return store->fileByPath(EarlierVersions::workingCopy(file->localPath));
     if (shown.isNewest() || !isHere(file))
         return file;
     Status ignored;

@@ -95,6 +95,8 @@ struct Hindrance {
     const char* line;
     /// Whether the user may still know that there is a newer version.
     bool isVersionNamed;
+    /// Whether the older version is here only because the assembly was saved with it.
+    bool isCacheNew = false;
     friend void PrintTo(const Hindrance& hindrance, std::ostream* text) { *text << hindrance.line; }
 };
 
@@ -103,10 +105,13 @@ class OldCopies : public EarlierAssemblies,
 
 TEST_P(OldCopies, AreShownInTheNewestAssemblyOnlyWithOneNotice) {
     const auto& [hindrance, isScript] = GetParam();
-    const HString topId = ToHString(top->lineageId()), line = hindrance.line;
+    const HString topId = ToHString(top->lineageId()), pinId = ToHString(pin->lineageId()),
+                  line = hindrance.line;
     closeAll();
     run("Store.Colleague move Pin Parts");
     run("Store.Colleague save Pin");
+    if (hindrance.isCacheNew)
+        EXPECT_TRUE(CloudService::CloudFileStore::get()->removeFromCache(pinId).isOk());
     if (!line.empty())
         run(line);
     ScriptedAnswers::get()->automated(isScript);
@@ -131,6 +136,7 @@ TEST_P(OldCopies, AreShownInTheNewestAssemblyOnlyWithOneNotice) {
 INSTANTIATE_TEST_SUITE_P(
     Hindrances, OldCopies,
     testing::Combine(testing::Values(Hindrance{"", false}, Hindrance{"Store.Processing Pin", true},
+                                     Hindrance{"Store.Processing Pin", true, true},
                                      Hindrance{"Store.Colleague trash Pin", false},
                                      Hindrance{"Store.Colleague folderRole Pin none", false},
                                      Hindrance{"Store.Answers 503 0 download", true},
