@@ -220,11 +220,15 @@ std::vector<std::shared_ptr<LinkInfo>> outOfDateLinks(const Document& document, 
     return found;
 }
 
-/// Returns the error with the name of the source that can't be read. Some errors have it already.
+/// Returns the errors with the name of the source that can't be read. Some have it already, but a missing
+/// component can have the same name.
 static Status withName(const LinkInfo& source, const Status& error) {
     const IString name = DesignStates::get()->shownName(source) + L": ";
-    const IString reason = error.toString();
-    Status named = StatusCode::makeError(reason.starts_with(name) ? reason : name + reason);
+    Status named;
+    for (const StatusCode& code : error.codes()) {
+        const bool hasName = code.code() != "INCOMPLETE" && code.message().starts_with(name);
+        named.addError(hasName ? code.message() : name + code.message());
+    }
     named.reported(error.reported());
     return named;
 }

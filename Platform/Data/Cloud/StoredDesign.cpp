@@ -108,10 +108,12 @@ Document* StoredDesign::loadComponent(const HString& urn, const Store::Compositi
         Status own;
         const auto shown = EarlierVersions::shownThrough(*link, composition);
         link->resolveToDocument(loadComponent(shown.urn, shown.below, own));
-        if (LongWork::wasCancelled(own))
+        if (LongWork::wasCancelled(own)) {
             status += own;
-        else if (own.isError())
-            status.addError(whyIncomplete(*link, own), "INCOMPLETE");
+        } else if (own.isError()) {
+            for (const StatusCode& code : own.codes())
+                status.addError(whyIncomplete(*link, code), "INCOMPLETE");
+        }
     }
     return document;
 }

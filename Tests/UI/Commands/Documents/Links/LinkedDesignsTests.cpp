@@ -1289,7 +1289,7 @@ TEST_F(LinkedDesignsTest, AChangedPartInTheTrashIsReportedAndHoldsUpNoUpdate) {
 }
 
 TEST_F(LinkedDesignsTest, ADerivedDesignIsUpdatedExceptFromSourcesThatCannotBeRead) {
-    Document* const rack = design("Rack", {design("Pin")});
+    Document* const rack = design("Rack", {design("Frame", {design("Pin"), design("Bolt")})});
     const std::vector<Document*> sources{design("Lid"), rack, design("Block")};
     Document* const holder = newDesign(L"Holder");
     for (const char* const name : {"Lid", "Rack", "Block"})
@@ -1299,12 +1299,13 @@ TEST_F(LinkedDesignsTest, ADerivedDesignIsUpdatedExceptFromSourcesThatCannotBeRe
         addBody(source, L"Tower", 8);
         save(source);
     }
-    run("Store.Colleague trash Lid");
-    run("Store.Colleague trash Pin");
+    for (const char* const change : {"trash Lid", "trash Pin", "trash Bolt", "rename Rack Pin"})
+        run(HString("Store.Colleague ") + change);
     activate(holder);
     const HString message = "\n" + ToHString(attempt("Commands.Start XRefsBUComputeCmd").message);
-    EXPECT_THAT(message, AllOf(HasSubstr("\nLid: It is in the trash."),
-                               HasSubstr("\nRack: Pin: It is in the trash.")));
+    EXPECT_THAT(message,
+                AllOf(HasSubstr("\nLid: It is in the trash."), HasSubstr("\nPin: Pin: It is in the trash."),
+                      HasSubstr("\nPin: Bolt: It is in the trash.")));
     const auto height = [&](int i) { return root(holder)->instances().at(i)->bounds().size().z; };
     EXPECT_LT(height(0), 8);
     EXPECT_LT(height(1), 8);
