@@ -1,6 +1,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
+#include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
@@ -302,6 +303,12 @@ bool readChangedFiles(Ks::Document& design, Ks::Status& status) {
 
 constexpr wchar_t upToDateNotice[] = L"references_uptodate";
 
+/// Whether the user can do something to get newer changes that the update has left out.
+bool isWithinReach(const Ks::NewerWork& left) {
+    return left.remedy == Ks::NewerWork::updateBetween || left.remedy == Ks::NewerWork::store ||
+           left.remedy == Ks::NewerWork::recover;
+}
+
 /// Tells the user which references still show an older state, and why. `left` is what the update has left.
 Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork>& left) {
     const auto any = [&](Ks::NewerWork::Remedy remedy) {
@@ -328,9 +335,10 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
                    ? notStored()
                    : text("ReferencesOffline",
                           "You are working offline. Go online to look for newer changes.");
+    const bool anyWithinReach = std::ranges::any_of(left, isWithinReach);
     Ks::CloudBrowser::BlockedReferences blocked;
     Ks::CloudBrowser::BlockedReferences::find(Ks::ToHString(document.lineageId()), blocked);
-    if (!blocked.missing.empty())
+    if (!anyWithinReach && !blocked.missing.empty())
         return text("ReferencesMissing",
                     "All references that can be had are up to date. These are missing:") +
                L"<br>" + MissingXRefDIUtil::listOf(blocked.missing, L"<br>");
@@ -344,7 +352,7 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
                    "These designs contain parts of others that have newer changes. To update one, open it in "
                    "its own tab, choose Update References there, and save it:") +
                listed({Ks::NewerWork::updateBetween});
-    if (any(Ks::NewerWork::store) || any(Ks::NewerWork::recover) || any(Ks::NewerWork::replace))
+    if (anyWithinReach || any(Ks::NewerWork::replace))
         return notStored();
     return Ks::MissingXRefUtil::missingLinks(document, true).empty()
                ? text("ReferencesUpToDate", "All references are up to date already.")
@@ -406,7 +414,8 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
         status += Ks::LinkedDesigns::update(*kept, evenUncertain);
     if (areReplaced)
         Ks::StepOrder::end(*kept);
-    if (isOpening || status.isError() || !hasTab(kept.get()))
+    if (isOpening || Ks::LongWork::wasCancelled(status) ||
+        status.matchingError(Ks::Network::EC::eOfflineState) || !hasTab(kept.get()))
         return;
     const auto left = Ks::NewerWork::all(*kept);
     const bool isClick = context.commandAccessPoint() == CommandContext::click;
@@ -424,17 +433,13 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     }
     if (!isClick && !CloudFileStore::get()->isOffline()) {
         for (const Ks::IString& each : older)
-            status.addError(each);
+            status += Ks::StatusCode::makeError(each);
     }
     const bool isRefused =
         kept->isReadOnly() && std::ranges::count(left, Ks::NewerWork::update, &Ks::NewerWork::remedy) > 0;
     if (!isClick && isRefused)
-        status.addError(whatStaysOld(*kept, left));
-    const auto isNews = [](const Ks::NewerWork& each) {
-        return each.remedy == Ks::NewerWork::updateBetween || each.remedy == Ks::NewerWork::store ||
-               each.remedy == Ks::NewerWork::recover;
-    };
-    if (isClick && (!anyNews || std::ranges::any_of(left, isNews))) {
+        status += Ks::StatusCode::makeError(whatStaysOld(*kept, left));
+    if (isClick && ((!anyNews && status.isOk()) || std::ranges::any_of(left, isWithinReach))) {
         // The user may have closed the notice that offers to restore missing designs.
         MissingXRefDIUtil::showWarningForMissingXRefs(kept.get());
         auto message = Message::make(whatStaysOld(*kept, left), upToDateNotice, MessageBox::informationIcon);

@@ -1291,9 +1291,13 @@ TEST_F(LinkedDesignsTest, AChangedPartInTheTrashIsReportedAndHoldsUpNoUpdate) {
 TEST_F(LinkedDesignsTest, ADerivedDesignIsUpdatedExceptFromSourcesThatCannotBeRead) {
     Document* const rack = design("Rack", {design("Frame", {design("Pin"), design("Bolt")})});
     const std::vector<Document*> sources{design("Lid"), rack, design("Block")};
+    Document* const cover = newDesign(L"Cover");
+    run("Document.Derive Block");
+    save(cover, "Cover");
     Document* const holder = newDesign(L"Holder");
     for (const char* const name : {"Lid", "Rack", "Block"})
         run(HString("Document.Derive ") + name);
+    insert(cover, holder);
     save(holder, "Holder");
     for (Document* const source : sources) {
         addBody(source, L"Tower", 8);
@@ -1305,7 +1309,12 @@ TEST_F(LinkedDesignsTest, ADerivedDesignIsUpdatedExceptFromSourcesThatCannotBeRe
     const HString message = "\n" + ToHString(attempt("Commands.Start XRefsBUComputeCmd").message);
     EXPECT_THAT(message,
                 AllOf(HasSubstr("\nLid: It is in the trash."), HasSubstr("\nPin: Pin: It is in the trash."),
-                      HasSubstr("\nPin: Bolt: It is in the trash.")));
+                      HasSubstr("\nPin: Bolt: It is in the trash."),
+                      HasSubstr("\nCover: It contains parts of others that have newer changes.")));
+    Ku::CommandDefinitionMgr::get()->executeCommand(
+        L"XRefsBUComputeCmd", Ku::CommandContext::activeContext(Ku::CommandContext::click));
+    EXPECT_THAT(ToHString(notice(L"references_uptodate").value_or(NotificationInfo()).message),
+                HasSubstr("<b>Cover</b>"));
     const auto height = [&](int i) { return root(holder)->instances().at(i)->bounds().size().z; };
     EXPECT_LT(height(0), 8);
     EXPECT_LT(height(1), 8);
