@@ -531,16 +531,19 @@ TEST_F(LocalServiceTest, WhoeverDeletesAFileOrItsFolderEndsHisReservation) {
 }
 
 TEST_F(LocalServiceTest, ContentsKeepTheirNamesForEver) {
+    // Each word differs from the others, so that a hash which takes them in another order is wrong.
     HString content;
-    for (char i = 1; i < 30; ++i)
-        content += HString(1'000'000, i);
+    for (std::uint64_t i = 0, word = 0; i < 3'625'000; ++i) {
+        word = word * 6364136223846793005 + 1442695040888963407;
+        content.append(reinterpret_cast<const char*>(&word), sizeof word);
+    }
     const auto file = Tests::newFolder() / "Scan.bin";
     ASSERT_TRUE(FileUtil::writeFile(file, content + "end").isOk());
     Store::ContentStore contents(Tests::newFolder());
     for (const bool share : {false, true}) {
         HString name;
         ASSERT_TRUE(contents.add(file, share, name).isOk());
-        EXPECT_EQ(name, "71430c10cecd7d6925804af3ebf90df82fda71d507942b9ba27e33dfeb34165c");
+        EXPECT_EQ(name, "77b8979e9563f08143f55f2c8fee2c24db68652182a0efd9b0f53b259aed1863");
         EXPECT_EQ(FileUtil::readTextFile(contents.path(name)), content + "end");
     }
 }
