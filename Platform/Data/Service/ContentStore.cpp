@@ -69,7 +69,9 @@ public:
              at_ += blockSize) {
             if (const auto [block, isNew] = hashes_.try_emplace(at_); isNew)
                 waiting_.push_back(&*block);
-            if (waiting_.size() == FourHashes::count)
+            if (!FourHashes::isSupported())
+                hashEach(to);
+            else if (waiting_.size() == FourHashes::count)
                 tasks_.run([this, blocks = std::exchange(waiting_, {})] { hashFour(blocks); });
         }
     }
@@ -84,8 +86,7 @@ public:
         begin(0, info.st_size);
         if (at_ < info.st_size)
             waiting_.push_back(&*hashes_.try_emplace(at_).first);
-        for (Block* const block : waiting_)
-            tasks_.run([this, block, size = info.st_size] { hashOne(*block, size); });
+        hashEach(info.st_size);
         tasks_.wait();
         if (error_)
             return failure(file_, error_);
@@ -118,6 +119,11 @@ private:
             done += std::max<ssize_t>(got, 0);
         }
         return true;
+    }
+    /// Starts to hash the waiting blocks one by one.
+    void hashEach(std::int64_t fileSize) {
+        for (Block* const block : std::exchange(waiting_, {}))
+            tasks_.run([this, block, fileSize] { hashOne(*block, fileSize); });
     }
     /// Hashes a block that ends after `blockSize` bytes or with the file.
     void hashOne(Block& block, std::int64_t fileSize) {
@@ -153,7 +159,7 @@ private:
     std::int64_t at_ = 0;
     /// By the positions of the blocks.
     std::map<std::int64_t, QByteArray> hashes_;
-    /// Complete blocks that are hashed as soon as there are four of them.
+    /// Complete blocks that are hashed as soon as there are four of them, if the processor can do that.
     std::vector<Block*> waiting_;
     std::atomic<int> error_{0};
     tbb::task_group tasks_;

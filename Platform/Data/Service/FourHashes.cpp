@@ -75,37 +75,15 @@ constexpr std::array<std::array<std::uint8_t, 16>, 10> order{{
         hash[i] ^= v[i] ^ v[i + 8];
 }
 
-[[gnu::always_inline]] inline void mixAll(Words* hash,
-                                          const std::array<const char*, FourHashes::count>& bytes,
-                                          std::size_t count, Word size, bool isEnd) {
-    for (std::size_t at = 0; at < count; at += blockSize)
-        mix(hash, bytes, at, size + at + blockSize, isEnd && at + blockSize == count);
-}
-
-using Mix = void(Words*, const std::array<const char*, FourHashes::count>&, std::size_t, Word, bool);
-
-void mixPlainly(Words* hash, const std::array<const char*, FourHashes::count>& bytes, std::size_t count,
-                Word size, bool isEnd) {
-    mixAll(hash, bytes, count, size, isEnd);
-}
-
-#ifdef __x86_64__
-/// Most processors have registers for all four texts, but not all.
-[[gnu::target("avx2")]] void mixWidely(Words* hash, const std::array<const char*, FourHashes::count>& bytes,
-                                       std::size_t count, Word size, bool isEnd) {
-    mixAll(hash, bytes, count, size, isEnd);
-}
-
-Mix* fastest() {
-    return __builtin_cpu_supports("avx2") ? mixWidely : mixPlainly;
-}
-#else
-Mix* fastest() {
-    return mixPlainly;
-}
-#endif
-
 }  // namespace
+
+bool FourHashes::isSupported() {
+#ifdef __x86_64__
+    return __builtin_cpu_supports("avx2");
+#else
+    return false;
+#endif
+}
 
 FourHashes::FourHashes() {
     constexpr Word resultSize = 32, noKeyAndOneText = 0x01010000;
@@ -113,13 +91,17 @@ FourHashes::FourHashes() {
         words_[i].fill(i == 0 ? start[i] ^ noKeyAndOneText ^ resultSize : start[i]);
 }
 
+#ifdef __x86_64__
+[[gnu::target("avx2")]]
+#endif
 void FourHashes::add(const std::array<const char*, count>& bytes, std::size_t size, bool isEnd) {
-    static Mix* const mixFast = fastest();
     Words hash[8];
     std::memcpy(hash, words_.data(), sizeof hash);
-    mixFast(hash, bytes, size, size_, isEnd);
+    for (std::size_t at = 0; at < size; at += blockSize) {
+        size_ += blockSize;
+        mix(hash, bytes, at, size_, isEnd && at + blockSize == size);
+    }
     std::memcpy(words_.data(), hash, sizeof hash);
-    size_ += size;
 }
 
 QByteArray FourHashes::result(std::size_t text) const {

@@ -13,6 +13,9 @@ class FourHashes {
 public:
     static constexpr std::size_t count = 4;
 
+    /// Whether the processor has these registers. Without them, the other functions must not be called.
+    static bool isSupported();
+
     FourHashes();
     /// Adds `size` bytes to each text, a multiple of 128. `isEnd` is set for the last ones.
     void add(const std::array<const char*, count>& bytes, std::size_t size, bool isEnd);
