@@ -156,6 +156,9 @@ struct Part {
     /// Its place and size, so that parts with the same name can be told apart.
     HString box;
     HString name;
+    /// The lineage of the design that contains the body, or "source". Empty for views, and for bodies that an
+    /// older program version has stored.
+    HString design;
     /// Whether the source lacked it already at the last update.
     bool wasMissing = false;
 
@@ -251,9 +254,13 @@ std::map<HString, HString> findFormer(const std::vector<Part>& former, const std
         return key.empty() ? key : key + '\t' + part.box;
     });
     // A part that was missing doesn't return elsewhere. Otherwise a new one would stay hidden or deleted,
-    // since it has the same name.
+    // since it has the same name. For the same reason, a part of another design isn't the one that it
+    // replaces.
+    const bool areDesignsKnown = std::ranges::none_of(
+        former, [](const Part& part) { return !part.wasMissing && part.design.empty(); });
     compare([&](const Part& part, const auto& others) {
-        return part.wasMissing ? HString() : placeAndName(part, others);
+        const HString key = part.wasMissing ? HString() : placeAndName(part, others);
+        return key.empty() || !areDesignsKnown ? key : key + '\t' + part.design;
     });
     return found;
 }
@@ -321,6 +328,10 @@ public:
                 std::getline(std::getline(std::getline(words, part.way, '\t'), part.box, '\t'), part.name,
                              '\0');
                 part.way = renew(part.way);
+                // The design follows the numbers of the box, which end with a space.
+                const std::size_t end = part.box.rfind(' ') + 1;
+                part.design = part.box.substr(end);
+                part.box.resize(end);
                 part.wasMissing = key == HString("missingParts");
                 if (!part.name.empty())
                     listed.insert(part.way);
@@ -387,7 +398,9 @@ public:
     }
 
 private:
-    static HString lineOf(const Part& part) { return part.way + '\t' + part.box + '\t' + part.name; }
+    static HString lineOf(const Part& part) {
+        return part.way + '\t' + part.box + part.design + '\t' + part.name;
+    }
 
     Entity* const holder_;
     const char* const mark_;
@@ -512,8 +525,12 @@ void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Docum
     follow(derived, name, {});
     const std::vector<PlacedBody> bodies = allBodies(source.activeAsset());
     std::vector<Part> parts;
-    for (const PlacedBody& body : bodies)
-        parts.push_back({body.way, boxOf(body), ToHString(body.name)});
+    for (const PlacedBody& body : bodies) {
+        // Each translation of the source gives it another lineage.
+        const Document* const component = body.body->asset()->document();
+        parts.push_back({body.way, boxOf(body), ToHString(body.name),
+                         component == &source ? "source" : ToHString(component->lineageId())});
+    }
     TakenObjects<Geometry::Body> taken(derived, "derivedFrom", linkName, parts, withDeleted);
     std::map<const Entity*, std::pair<IString, DrGeMatrix3d>> places;
     for (std::size_t i = 0; i < bodies.size(); ++i) {

@@ -745,6 +745,43 @@ TEST_F(LinkedDesignsTest, ANewPartIsNotTakenForADeletedOneWithTheSameName) {
     EXPECT_EQ(bodies(), 3u) << "this is the deleted one";
 }
 
+TEST_F(LinkedDesignsTest, APartThatReplacesADeletedOneIsShownInDerivedDesigns) {
+    Document* const pin = design("Pin");
+    Document* const nut = newDesign(L"Nut");
+    addBody(nut, L"Block", 5);
+    const HString nutId = save(nut, "Nut");
+    Document* const rig = design("Rig", {pin});
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Rig");
+    const Comp::Component* const derived = root(holder)->instances().at(0)->targetComponent();
+    const auto update = [&] {
+        save(rig);
+        activate(holder);
+        run("Commands.Start XRefsBUComputeCmd");
+        return derived->bodies().size();
+    };
+    const auto changePart = [&](const HString& command) {
+        activate(rig);
+        run("Selections.Set " + ObjectPath(root(rig)->instances().at(0)).toString());
+        run("Commands.Start " + command);
+    };
+    holder->activeAsset()->remove(derived->bodies().at(1));
+
+    // A new file of another program has another component.
+    root(pin)->persistentIdentifier("translated");
+    root(pin)->bodies().at(0)->mesh(Shapes::box({0, 0, 0}, {4, 2, 8}));
+    save(pin);
+    EXPECT_EQ(update(), 1u) << "this is the deleted one";
+    changePart("ReplaceComponentCommand path string::" + nutId);
+    EXPECT_EQ(update(), 2u) << "this one has only the same name";
+
+    holder->activeAsset()->remove(derived->bodies().at(1));
+    run("Test.Dialog editName Cap");
+    click({L"SaveButton"});
+    changePart("SaveAsAndReplaceCommand");
+    EXPECT_EQ(update(), 1u) << "this is a copy of the deleted one";
+}
+
 TEST_F(LinkedDesignsTest, ADerivedPartThatReturnsGetsAnotherNumberThanANewOne) {
     Document* const pin = design("Pin");
     Document* const rig = newDesign(L"Rig");
