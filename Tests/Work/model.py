@@ -326,10 +326,10 @@ class World:
 
     def unsaved(self, tab):
         """The designs that lose changes if this tab closes. One that was also changed in place in another tab stays there
-        as it is. If it was removed there, that holds only without a tab of its own."""
+        as it is, unless it was removed there."""
         def is_kept(design):
             places = {design.changed_in, *design.places}
-            return any(other in places and design in other.within(removed=design not in self.tabs)
+            return any(other in places and design in other.within()
                        for other in self.tabs if other not in (tab, design, *self.closing))
         return [each for each in {tab} | self.depend_on(tab) if each.changed and not is_kept(each)]
 
