@@ -159,7 +159,8 @@ namespace LinkUtility {
 inline constexpr wchar_t DocDisplayNameAttribute[] = L"DocDisplayName";
 /// The id of the component's save that the design was saved with, if that hadn't arrived in its project yet.
 inline constexpr wchar_t AwaitedSaveAttribute[] = L"AwaitedSave";
-/// The lineage of the component from which the link was led to a design that was saved elsewhere.
+/// The lineage of the component from which the link was led to a design that was saved elsewhere. Kept
+/// only until a save of the assembly in its place has decided between the two.
 inline constexpr wchar_t FormerDesignAttribute[] = L"FormerDesign";
 inline constexpr wchar_t xRefFolderName[] = L"XRefs";
 

@@ -313,10 +313,15 @@ void MovedComponents::stayInTeam(Ks::Document& document) {
         const Ks::IString lineage = link->attributeValue(Ks::LinkUtility::FormerDesignAttribute);
         const auto moved = lineage.empty() ? nullptr : store->fileById(Ks::ToHString(link->lineageId()));
         Ks::Document* const component = link->toDocument();
+        if (!moved)
+            continue;
+        if (Ks::CloudService::mayFollow(Ks::CloudService::teamOf(*file), Ks::ToHString(lineage), *moved)) {
+            // The component stays, even if it or this design comes into another team later.
+            link->attributeValue(Ks::LinkUtility::FormerDesignAttribute, {});
+            continue;
+        }
         // The user's changes to a component are saved with this design, which leaves it at the next save.
-        if (!moved ||
-            Ks::CloudService::mayFollow(Ks::CloudService::teamOf(*file), Ks::ToHString(lineage), *moved) ||
-            (component && !Ks::UnsavedWork(component).isEmpty()))
+        if (component && !Ks::UnsavedWork(component).isEmpty())
             continue;
         former.links_.emplace_back(link,
                                    Target{.lineageId = lineage,

@@ -1701,25 +1701,28 @@ enum class Meanwhile {
     projectIsDeleted,
     assemblyStaysOpen,
     assemblyIsRefused,
-    assemblyIsReadOnlyForAWhile
+    assemblyIsReadOnlyForAWhile,
+    componentChangesTeamLater
 };
 class SavedInOtherTeam : public SavedElsewhere, public testing::WithParamInterface<Meanwhile> {};
 
 TEST_P(SavedInOtherTeam, AnAssemblyFollowsItsComponentOnlyIfThatIsLeftNowhereElse) {
     const bool isDeleted = GetParam() == Meanwhile::projectIsDeleted,
-               staysOpen = GetParam() == Meanwhile::assemblyStaysOpen,
+               changesTeam = GetParam() == Meanwhile::componentChangesTeamLater,
+               staysOpen = GetParam() == Meanwhile::assemblyStaysOpen || changesTeam,
                isRefused = GetParam() == Meanwhile::assemblyIsRefused;
     Store::Hub team;
     Store::Project own, third;
     ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
     ASSERT_TRUE(service.createProject(team.id, "Own", own).isOk());
     ASSERT_TRUE(service.createProject(other.hubId, "Third", third).isOk());
-    ASSERT_TRUE(service.setMember(third.id, {service.currentUserId(), Store::Role::editor}).isOk());
+    ASSERT_TRUE(service.setMember(third.id, {service.currentUserId(), Store::Role::administrator}).isOk());
     auto* const browser = CloudBrowser::Browser::get();
     const auto goTo = [&](const Store::Project& project) {
         browser->switchHub(browser->getTenantByHubId(project.hubId));
         browser->setLastUsedProjectId(project.id);
     };
+    const Store::Project& place = changesTeam ? third : own;
     Document* const pin = design("Pin");
     const HString pinId = ToHString(pin->lineageId());
     run("Dashboard.ActivateProject \"" + other.name + "\"");
@@ -1736,12 +1739,13 @@ TEST_P(SavedInOtherTeam, AnAssemblyFollowsItsComponentOnlyIfThatIsLeftNowhereEls
         run("Store.Colleague role Rig reader");
         Ku::ScriptedAnswers::get()->add(L"Open");
     }
-    goTo(own);
+    goTo(place);
     std::optional<SaveDialogs> dialogs(std::in_place);
     run("KuCommands.WorkOffline 0");
     Tests::waitUntil([&] {
-        return names(own.rootFolderId).size() == 1 && (isRefused ? shown() && shown()->displayName() == L"Rig"
-                                                                 : service.item(rigId)->tipVersion == 2);
+        return names(place.rootFolderId).size() == 1 &&
+               (isRefused ? shown() && shown()->displayName() == L"Rig"
+                          : service.item(rigId)->tipVersion == 2);
     });
     dialogs.reset();
     if (isRefused) {
@@ -1756,13 +1760,18 @@ TEST_P(SavedInOtherTeam, AnAssemblyFollowsItsComponentOnlyIfThatIsLeftNowhereEls
             return notice.heading == L"Rig" && notice.message.ends_with(L"in another team: Pin (Team).");
         });
     };
-    if (isDeleted)
+    if (isDeleted || changesTeam)
         EXPECT_FALSE(isTold());
     else
         Tests::waitUntil(isTold);
     if (staysOpen) {
         goTo(other);
         addBody(rig, L"Box", 2);
+        save(rig);
+    }
+    if (changesTeam) {
+        ASSERT_TRUE(service.moveProject(third.id, team.id).isOk());
+        addBody(rig, L"Lid", 2);
         save(rig);
     }
     if (GetParam() == Meanwhile::assemblyIsReadOnlyForAWhile) {
@@ -1776,7 +1785,7 @@ TEST_P(SavedInOtherTeam, AnAssemblyFollowsItsComponentOnlyIfThatIsLeftNowhereEls
         save(rig);
         Tests::waitUntil(isTold);
     }
-    const HString expected = isDeleted ? item("Pin", own.rootFolderId).id : pinId;
+    const HString expected = isDeleted || changesTeam ? item("Pin", place.rootFolderId).id : pinId;
     EXPECT_EQ(service.references(service.item(rigId)->tipVersionId()).front().toItemId, expected);
     rig = open(rigId);
     EXPECT_EQ(ToHString(root(rig)->instances().front()->linkInfo()->lineageId()), expected);
@@ -1786,7 +1795,8 @@ TEST_P(SavedInOtherTeam, AnAssemblyFollowsItsComponentOnlyIfThatIsLeftNowhereEls
 INSTANTIATE_TEST_SUITE_P(Uploads, SavedInOtherTeam,
                          testing::Values(Meanwhile::nothing, Meanwhile::projectIsDeleted,
                                          Meanwhile::assemblyStaysOpen, Meanwhile::assemblyIsRefused,
-                                         Meanwhile::assemblyIsReadOnlyForAWhile));
+                                         Meanwhile::assemblyIsReadOnlyForAWhile,
+                                         Meanwhile::componentChangesTeamLater));
 
 /// Whether a colleague has saved the assembly meanwhile.
 class ArrivingLater : public SavedElsewhere, public testing::WithParamInterface<bool> {};
