@@ -9,12 +9,14 @@
 #include "Platform/Data/Cloud/RefusedSaves.h"
 #include "Platform/Data/Cloud/UnsentSaves.h"
 #include "Platform/Data/Cloud/UploadNews.h"
+#include "Platform/Data/Documents/Components.h"
 #include "Platform/Data/Documents/ConfigMembers.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
+#include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/StepOrder.h"
 #include "UI/Client/Dialogs/Message.h"
@@ -302,6 +304,18 @@ static void tellOfOtherTeams(const Ks::Document& design, Ks::CloudService::Queue
     Ks::CloudService::UploadNews::lacksChanges(last, Ks::CloudService::changesInOtherTeams(last));
 }
 
+/// Whether the user is editing the component of this link in place, or one inside it.
+static bool isEditedInPlace(const Ks::LinkInfo& link) {
+    const auto isOfLink = [&link](const auto& entity) {
+        const auto* const instance = Ks::query<Ks::Comp::ComponentInstance>(entity.get());
+        return instance && instance->linkInfo().get() == &link;
+    };
+    return std::ranges::any_of(Ks::DocumentMgr::get()->openDocuments(), [&](const Ks::Document* shown) {
+        const Ks::ObjectPath edited = Ks::EIPMgr::get()->editedPath(shown);
+        return std::ranges::any_of(edited.entities(), isOfLink);
+    });
+}
+
 void MovedComponents::stayInTeam(Ks::Document& document) {
     const auto* const store = Ks::CloudService::CloudFileStore::get();
     const auto file = store->fileByPath(Ks::toPath(document.path()));
@@ -320,8 +334,9 @@ void MovedComponents::stayInTeam(Ks::Document& document) {
             link->attributeValue(Ks::LinkUtility::FormerDesignAttribute, {});
             continue;
         }
-        // The user's changes to a component are saved with this design, which leaves it at the next save.
-        if (component && !Ks::UnsavedWork(component).isEmpty())
+        // The user's changes to a component are saved with this design, which leaves it at the next save. A
+        // component that he is editing stays as long, since he would go on in the former one.
+        if ((component && !Ks::UnsavedWork(component).isEmpty()) || isEditedInPlace(*link))
             continue;
         former.links_.emplace_back(link,
                                    Target{.lineageId = lineage,

@@ -1781,7 +1781,15 @@ TEST_P(SavedInOtherTeam, AnAssemblyFollowsItsComponentOnlyIfThatIsLeftNowhereEls
         EXPECT_NE(ToHString(root(rig)->instances().front()->linkInfo()->lineageId()), pinId)
             << "it can only be saved in the other team";
         run("Store.Colleague role Rig editor");
+        Status status;
+        EIPMgr::get()->startEditInPlace(rig, ObjectPath(root(rig)->instances().front()), status);
+        const Asset* const edited = EIPMgr::get()->editingAsset(rig);
+        ASSERT_TRUE(edited) << status.toString();
         addBody(rig, L"Box", 2);
+        save(rig);
+        EXPECT_EQ(EIPMgr::get()->editingAsset(rig), edited);
+        EIPMgr::get()->endEditInPlace(rig);
+        addBody(rig, L"Lid", 2);
         save(rig);
         Tests::waitUntil(isTold);
     }
