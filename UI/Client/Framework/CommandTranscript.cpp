@@ -267,6 +267,12 @@ void CommandTranscript::addArgument(ArgumentName name, const Ks::IString& value)
         trigger->answers[name] = value;
 }
 
+void CommandTranscript::dropAnswers() {
+    // If another command has started this one, that one's line gets the answers, and its replay asks again.
+    if (CommandTrigger* const trigger = recorder->innermost())
+        trigger->boxAnswers.clear();
+}
+
 void CommandTranscript::drop() {
     if (CommandTrigger* const trigger = recorder->innermost())
         trigger->dropped = true;

@@ -20,6 +20,9 @@ constexpr int unrecorded = 4;
 
 /// Adds the user's answer to the line of the running command, so that a replay needn't ask.
 void addArgument(ArgumentName name, const Ks::IString& value);
+/// Leaves out what the user has answered in message boxes of the running command so far, since its line has
+/// an argument with which a replay doesn't ask.
+void dropAnswers();
 /// Leaves out the running command, usually because it has done nothing.
 void drop();
 /// Leaving the program closes its designs. That is recorded only if the user cancels the exit: from `hold` on

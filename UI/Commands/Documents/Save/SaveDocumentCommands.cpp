@@ -25,6 +25,7 @@
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/Command.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/RecentDocumentMgr.h"
 #include "UI/Client/Windows/NotifyDocumentTabOnSave.h"
@@ -459,8 +460,9 @@ void SaveDocumentAsCmd::onExecute(Ks::Status& status) {
         isGiven || !document->isOnDisk() || CyclonSaveCmd::maySaveComponents(document.get());
     if (!mayChoose || !chooseFile(*document, path)) {
         status += cancelledByUser();
-        return;
+        return CommandTranscript::drop();
     }
+    CommandTranscript::dropAnswers();
     bool asLatest = false;
     path = Ks::ToIString(saveTarget(path, *document, status));
     if (status.isError() ||

@@ -385,7 +385,14 @@ TEST_F(SavedTogether, ComponentsGetNewVersionsFromACopyOnlyAfterAQuestion) {
         {"Save to My Computer", [file = (Tests::newFolder() / "Top.v3d").string()](bool choosesFile) {
              if (choosesFile)
                  run("Test.Answer " + file);
+             const auto script = Tests::newFolder() / "steps.txt";
+             ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
              attempt("Commands.Start SaveDocumentAsCommand");
+             TranscriptMgr::get()->endRecording();
+             const HString recorded = FileUtil::readTextFile(script).value_or("");
+             EXPECT_EQ(recorded.find("Top.v3d") != HString::npos, choosesFile);
+             EXPECT_THAT(recorded, testing::Not(testing::HasSubstr("Transcripting.Answer")))
+                 << "a replay knows the file and isn't asked";
          }}};
     for (const auto& [name, save] : ways) {
         changeInPlace(pin, false);
