@@ -369,8 +369,11 @@ TEST(Execute, says_why_an_upload_lacks_a_part_of_the_file_or_has_not_arrived) {
                   half = QString::fromStdString(file),
                   whole = QString::fromStdString(Tests::sourceFolder() / "Tests/Files/Sector.step");
     const auto outcome = Tests::execute({upload + half, "Store.Tree", upload + half + next, "Store.Tree",
+                                         "-" + upload + half + ';' + whole + next,
                                          "Store.Colleague lock half", upload + whole + next});
     EXPECT_THAT(outcome.output, HasSubstr("\"number\": 2")) << "a file with errors may be the next version";
+    EXPECT_THAT(outcome.output, HasSubstr("Please select a single file."))
+        << "two files can't be the next version of one design";
     EXPECT_EQ(outcome.status, 1);
     EXPECT_THAT(outcome.errors,
                 HasSubstr("half.step: The file has errors, so parts of the design may be missing"));

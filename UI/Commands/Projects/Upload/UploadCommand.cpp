@@ -317,16 +317,14 @@ void UploadCmd::dispatch() {
     };
     // The files that are uploaded one by one.
     UploadFiles single = take(files_, isKind(Kind::native)), plain = take(files_, isKind(Kind::other));
+    const bool isTogether = !isNewDesign_ && std::ranges::any_of(files_, isKind(Kind::assembly));
     // Only one file can become the next version of an item.
-    if (reImport_ && plain.size() > 1)
+    if (reImport_ && single.size() + plain.size() + (isTogether ? 1 : files_.size()) > 1)
         return failures_.addError(localizedString("MultipleFilesOnReimport", "Please select a single file."));
     single.splice(single.end(), plain);
     // The rest are designs of other programs. If there are assemblies among them, one is uploaded together
     // with the files that it needs.
-    if (isNewDesign_ || std::ranges::none_of(files_, isKind(Kind::assembly)))
-        single.splice(single.end(), files_);
-    else
-        single.splice(single.end(), uploadAssembly(files_));
+    single.splice(single.end(), isTogether ? uploadAssembly(files_) : std::move(files_));
     // If the program ends before all files are copied, none of them is uploaded, and the next start says so.
     const auto isEnded = [&series] {
         return (series && series->isCancelled()) ||
