@@ -231,29 +231,23 @@ TEST_F(DebugTools, CancelAlsoEndsTheScriptThatHasStartedAnother) {
     }
 }
 
-TEST_F(DebugTools, AReplayThatWaitsForTheUserLeavesTheWindowsToHim) {
-    const Ks::LongWork::Script replay("steps.txt");
-    const auto expectFree = [&](const wchar_t* line) {
-        Ku::SessionMgr::open(design->document.get())->documentSession()->activateDocument();
-        Tests::waitUntil([] { return Ks::LongWork::takesInput(); });  // the progress window has appeared
-        bool isFree = false;
-        QTimer user;
-        user.callOnTimeout(
-            [&] { isFree = Ks::LongWork::takesInput() && !QApplication::activeModalWidget(); });
-        user.start(100);
-        const auto result = attempt(line);
-        EXPECT_TRUE(isFree) << Ks::ToHString(result.message);
-    };
-    expectFree(L"Transcripting.WaitDataPanel 1");
-
+TEST_F(DebugTools, AReplayThatWaitsForASignInLeavesTheWindowsToTheUser) {
     Ks::BaseAuth::globalInstance()->logOut();
     Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::offline);
     const auto signIn = qScopeGuard([] {
         Ks::BaseAuth::globalInstance()->login(false);
         Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
     });
-    for (const wchar_t* const line : {L"Transcripting.WaitLogin 1", L"Transcripting.WaitDataPanel 1"})
-        expectFree(line);
+    const Ks::LongWork::Script replay("steps.txt");
+    for (const wchar_t* const line : {L"Transcripting.WaitLogin 1", L"Transcripting.WaitDataPanel 1"}) {
+        Ku::SessionMgr::open(design->document.get())->documentSession()->activateDocument();
+        bool canSignIn = false;
+        QTimer user;
+        user.callOnTimeout([&] { canSignIn = Ks::LongWork::takesInput(); });
+        user.start(100);
+        const auto result = attempt(line);
+        EXPECT_TRUE(canSignIn) << Ks::ToHString(result.message);
+    }
 }
 
 TEST_F(DebugTools, PacingCommandsAnswerAndRefuseWhatIsNoDelay) {

@@ -71,9 +71,14 @@ Result waitForDataPanel(const Parameters& parameters) {
     const auto isReady = [] {
         return MainDashboardController::get()->isDashboardReady() && Ks::OfflineFileCache::get()->isOnline();
     };
-    const Ks::LongWork::TurnOfUser opensPanel;  // and signs in, if need be
-    return patience > 0 && waitFor(isReady, patience) ? Result(0, L"Data panel is ready!")
-                                                      : Result(1, L"Data panel is not ready!");
+    const QDeadlineTimer end(patience);
+    if (patience > 0 && !Ks::BaseAuth::isGlobalInstanceAuthenticated()) {
+        const Ks::LongWork::TurnOfUser signsIn;
+        waitFor([&] { return isReady() || Ks::BaseAuth::isGlobalInstanceAuthenticated(); }, patience);
+    }
+    return patience > 0 && waitFor(isReady, int(end.remainingTime()))
+               ? Result(0, L"Data panel is ready!")
+               : Result(1, L"Data panel is not ready!");
 }
 
 Result waitForLogin(const Parameters& parameters) {
