@@ -46,7 +46,7 @@ void showPopup(QWidget* popup) {
     popup->setAttribute(Qt::WA_DeleteOnClose);
     new ClickPasser(popup);
     const QRect window = popup->parentWidget()->geometry();
-    // What is at the mouse stays visible, so that the user can click it.
+    // Below the mouse if there is room, so that the user can still click what is there.
     const QPoint below(0, 20), last = window.bottomRight() - popup->rect().bottomRight(),
                                at = QCursor::pos() + below;
     popup->move(qBound(window.left(), at.x(), last.x()), qBound(window.top(), at.y(), last.y()));

@@ -152,7 +152,7 @@ void ExitApplicationCmd::restartApplication() const {
     Ks::OS::platformSetEnvironmentVariable("RESTART_VELTRA", L"1");
     if (removeCopies_)
         Ks::CloudService::removeCopies();
-    // A restart by itself counts as requested.
+    // `restart` alone would count as requested.
     Ks::Application::get()->exit(isRequested_);
     Ks::Application::get()->restart(clearUserCache_ ? std::vector<std::string>{"-ClearUserCache"}
                                                     : std::vector<std::string>{});
