@@ -658,6 +658,7 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
         AutoSavedFileInfo copy = copyOf(cached, item.has_value(), loss);
         if (!item && cached.isWorkingCopy())
             copy.converts = convertedBy(cached, lost);
+        const IString name = copy.withVersion(copy.fileName);
         const bool hasVersion = isStored(copy, cached.localPath);
         areEarlierMissing |= !hasVersion && lacksEarlier(cached, lost);
         const Status kept =
@@ -670,7 +671,7 @@ void keepLostVersions(FileCache& cache, const UploadQueue& uploads) {
         }
         settled.push_back(cached);
         if (!hasVersion)
-            names.insert(cached.displayName());
+            names.insert(name);
     }
     // Only now, since this also removes the last version that lies beside a cached file.
     for (const CloudFile& cached : settled) {
