@@ -396,13 +396,21 @@ UploadFiles UploadCmd::uploadAssembly(UploadFiles group) {
         return {};
     }
     group.splice(group.begin(), group, top);
+    // An assembly uses the newest states of its parts. The former ones are uploaded beside it, but not with a
+    // new version, which consists of one assembly and its parts.
+    UploadFiles others = take(group, [former = formerStates(group)](const UploadFile& file) {
+        return former.contains(file.filePath);
+    });
+    if (reImport_)
+        others.clear();
     // All files of a new version belong to it, since each other one would become a further version.
     std::set<IString> parts;
     if (!reImport_ && !Ks::LongWork::run(localizedString("UploadFileOptionsTitle", "Upload"),
                                          [&](Ks::Progress&) { parts = filesOfAssembly(group); }))
         return {};
-    UploadFiles others =
+    UploadFiles unneeded =
         take(group, [&](const UploadFile& file) { return !reImport_ && !parts.contains(file.filePath); });
+    others.splice(others.end(), unneeded);
     for (const UploadFile& file : group) {
         if (file.filePath.find(L';') != IString::npos) {
             failures_.addError(localizedString(

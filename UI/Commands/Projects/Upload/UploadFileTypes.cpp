@@ -335,6 +335,21 @@ std::vector<IString> mentionedIn(const IString& path, const Mentions& names) {
 
 }  // namespace
 
+std::set<IString> formerStates(const UploadFiles& files) {
+    std::map<IString, const UploadFile*> newest;
+    std::set<IString> former;
+    for (const UploadFile& file : files) {
+        const std::size_t length = file.displayName.size() + 1 + file.fileType.size();
+        const IString withoutNumber = file.folderPath + L"/" + file.fileName.substr(0, length);
+        const UploadFile*& known = newest.try_emplace(withoutNumber, &file).first->second;
+        if (known == &file)
+            continue;
+        const bool isNewer = known != &files.front() && file.version > known->version;
+        former.insert((isNewer ? std::exchange(known, &file) : &file)->filePath);
+    }
+    return former;
+}
+
 std::set<IString> filesOfAssembly(const UploadFiles& files) {
     Mentions names;
     for (const UploadFile& file : files)

@@ -41,6 +41,9 @@ private:
 
 /// The index of the file that is clearly the top-level assembly. Null if there is no such file.
 std::optional<int> obviousTopLevel(const UploadFiles& files);
+/// The paths of the files that have a newer one beside them, as "Part.prt.2" beside "Part.prt.3". The first
+/// file is the assembly that the user has chosen, so it counts as the newest one of its name.
+std::set<Ks::IString> formerStates(const UploadFiles& files);
 /// The paths of the first file, an assembly of another program, and of those that it needs. These are the
 /// files that it names, or that the assemblies in it name. Reads all assemblies, which can take long.
 std::set<Ks::IString> filesOfAssembly(const UploadFiles& files);

@@ -462,6 +462,33 @@ TEST_F(Upload, AnAssemblyRefersToItsPartsAndTheOtherFilesArriveWithoutIt) {
         << "several files can have this name";
 }
 
+TEST_F(Upload, AnAssemblyRefersToTheNewestStateOfANumberedPart) {
+    for (const char* text : {"Arm.prt Cart.asm", "compressed"}) {
+        SCOPED_TRACE(text);
+        const HString folder = text;
+        const auto arm = [&](int number) {
+            return file(folder + "/Arm.prt." + std::to_string(number), folder + std::to_string(number));
+        };
+        const auto parts = [&] {
+            std::vector<HString> contents;
+            for (const auto& part : service.references(item("Cart.asm", inbox.id).tipVersionId()))
+                contents.push_back(*FileUtil::readTextFile(
+                    service.content(Store::versionId(part.toItemId, part.toVersion))));
+            return contents;
+        };
+        upload({arm(2), arm(10), arm(9), file(folder + "/Cart.asm.1", text)});
+        EXPECT_THAT(parts(), ElementsAre(folder + "10"));
+        EXPECT_EQ(names(inbox.id).size(), 4u) << "the former states arrive, too";
+        const HString cart = item("Cart.asm", inbox.id).id;
+        upload({file(folder + "/Cart.asm.2", text), arm(12), arm(11)},
+               {{"reImport", "true"}, {"dmsId", cart}});
+        EXPECT_THAT(parts(), ElementsAre(folder + "12"));
+        EXPECT_EQ(names(inbox.id).size(), 4u);
+        for (const Store::Item& each : service.items(inbox.id))
+            EXPECT_TRUE(service.trashItem(each.id).isOk());
+    }
+}
+
 TEST_F(Upload, AnAssemblyKeepsAPartWhoseReaderTheSystemHasEnded) {
     if (!TranslatorFileRecognizer().translator(L"Balls.step"))
         GTEST_SKIP() << "this program was built without the library for exact geometry";
