@@ -55,6 +55,8 @@ QueueItem queueItemOf(const fs::path& source, const JSONNode& request, const Sto
     // New parts of an existing assembly are stored beside it.
     const HString subfolders = request["subfolders"].asHString();
     arguments["subfolders"] = existing && !subfolders.empty() ? "." : subfolders;
+    // `subfolders` changes when some of the folders exist in the project.
+    arguments["userFolders"] = subfolders;
     if (existing)
         arguments["base"] = existing->tipVersion;
     arguments["isArchive"] = type == ImportType::archive;

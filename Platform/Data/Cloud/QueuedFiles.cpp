@@ -411,11 +411,14 @@ Status QueuedFiles::rescueImport(const QueueItem& import, Status& reason) {
     if (!lacksOriginals(import))
         return {};
     const fs::path entry = import.uploadPath.parent_path(), folder = rescuedFolder();
+    // The files of a folder that the user has uploaded keep their places, since many can have the same name.
+    const fs::path userFolders = "/" + import.arguments["userFolders"].asHString(),
+                   place = folder / userFolders.lexically_normal().relative_path();
     std::error_code error;
-    fs::create_directories(folder, error);
-    const fs::path kept =
-        folder / Store::freeName(sourceOf(import).stem().string(),
-                                 [&](const HString& name) { return fs::exists(folder / name, error); });
+    fs::create_directories(place, error);
+    const fs::path kept = place / Store::freeName(sourceOf(import).stem().string(), [&](const HString& name) {
+                              return fs::exists(place / name, error);
+                          });
     // The entry leaves the queue in one step with all its files.
     fs::rename(entry, kept, error);
     const IString lost =

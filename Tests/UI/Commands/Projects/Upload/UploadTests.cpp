@@ -900,9 +900,16 @@ TEST_F(Upload, KeepsFilesThatWereRefusedIfTheUserHasNoOthers) {
     ASSERT_TRUE(start({file("same.txt", "1"), file("changed.txt", "2"), file("gone.txt", "3")}).isOk());
     click({L"uploadButton"});
     ASSERT_TRUE(start({file("Rod.sldprt", "4"), file("Press.sldasm", "Rod.sldprt")}).isOk());
+    // One of the folders exists in the project.
+    Store::Folder disk;
+    ASSERT_TRUE(service.createFolder(inbox.id, "Disk", disk).isOk());
+    for (const char* folder : {"Disk", "Disk/A", "Disk/A/B"})
+        file(HString(folder) + "/Notes.txt", folder);
+    click({L"uploadButton"});
+    ASSERT_TRUE(start({local / "Disk"}, {{"append", "true"}}).isOk());
     file("changed.txt", "newer");
-    for (const char* name : {"gone.txt", "Rod.sldprt", "Press.sldasm"})
-        remove(local / name);
+    for (const char* name : {"gone.txt", "Rod.sldprt", "Press.sldasm", "Disk"})
+        remove_all(local / name);
     ASSERT_TRUE(service.archiveProject(ownProject().id, true).isOk());
     const Path kept = PathInfo::userDataDirectory() / "Rescued";
     std::ofstream(kept) << "no folder";
@@ -918,6 +925,8 @@ TEST_F(Upload, KeepsFilesThatWereRefusedIfTheUserHasNoOthers) {
     EXPECT_EQ(FileUtil::readTextFile(kept / "gone/gone.txt"), "3");
     EXPECT_EQ(FileUtil::readTextFile(kept / "Press/Press.sldasm"), "Rod.sldprt");
     EXPECT_EQ(FileUtil::readTextFile(kept / "Press/1/Rod.sldprt"), "4");
+    for (const char* folder : {"Disk", "Disk/A", "Disk/A/B"})
+        EXPECT_EQ(FileUtil::readTextFile(kept / folder / "Notes/Notes.txt"), folder);
     EXPECT_THAT(job("gone.txt")["workerLog"].asHString(), HasSubstr(kept.string()));
 }
 
