@@ -319,10 +319,14 @@ void activeDocumentProvider(std::function<Document*()> function) {
     provider() = std::move(function);
 }
 
+Document* activeDocument() {
+    Document* const shown = provider() ? provider()() : nullptr;
+    return shown ? shown : DocumentMgr::get()->currentDocument();
+}
+
 Document* getDefaultDocument(IString& error) {
-    Document* document = DocumentMgr::get()->currentDocument();
-    if (!document && provider())
-        document = provider()();
+    Document* const current = DocumentMgr::get()->currentDocument();
+    Document* const document = current ? current : activeDocument();
     if (!document)
         error = text("NoDefaultDocument", "No design is open.");
     return document;

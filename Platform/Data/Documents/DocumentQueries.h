@@ -57,12 +57,15 @@ bool keepsChanges(Document& design);
 /// with one of the tabs only, so that the user is asked about it once.
 std::vector<Document*> lostWith(Document* design, const std::set<Document*>& together = {});
 
+/// The design that the user sees. Without a window, or while no tab is active, the current document. Scripts
+/// can change the current document without showing it, and there is none after an opening has failed.
+Document* activeDocument();
 /// The document that a text command uses when it names none. `error` says why there is none.
 Document* getDefaultDocument(IString& error);
 /// The document whose number stands in a parameter. Null when the text is no number of a document.
 Document* getDocumentFromSessionWideId(const TextCommandParameters& parameters, int index, IString& error);
 
-/// Sets the function with which `getDefaultDocument` finds the active design of the user interface.
+/// Sets the function with which `activeDocument` finds the active design of the user interface.
 void activeDocumentProvider(std::function<Document*()> provider);
 
 }  // namespace Ks::Utility

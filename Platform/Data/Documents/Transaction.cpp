@@ -217,7 +217,7 @@ private:
 
 /// The active design if this component is being edited inside it, or null.
 static Document* placeOfEditing(const Document& component) {
-    Document* const active = DocumentMgr::get()->currentDocument();
+    Document* const active = Utility::activeDocument();
     const Asset* const edited = EIPMgr::get()->editingAsset(active);
     return edited && edited->document() == &component ? active : nullptr;
 }

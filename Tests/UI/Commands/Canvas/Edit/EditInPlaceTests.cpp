@@ -171,6 +171,26 @@ TEST_F(EditInPlace, WhatWasChangedInAnotherTabIsUndoneThere) {
     EXPECT_EQ(parts(), 1u) << "nobody can undo the later step in the other tab, so the user isn't sent there";
 }
 
+TEST_F(EditInPlace, IsUndoneInTheTabThatTheUserSeesWhateverElseWasOpened) {
+    const HString file = (Tests::newFolder() / "read.v3d").string();
+    Ks::Status status;
+    ASSERT_TRUE(nut->saveCopyAs(ToIString(file), status));
+    activate(rig);
+    // After the file was closed, there is no current document, as after an opening that has failed.
+    for (const HString& line : {"Document.Open \"" + file + "\" /NoUI", HString("Document.Close")}) {
+        run("KuCommands.AddNamedViewCmd");
+        run(line);
+        const auto before = state();
+        startEditing();
+        run("Commands.Start VeltraImportCommand DashboardImportFile string::" +
+            Ks::ToHString(nut->lineageId()));
+        run("Commands.Start EndEditInPlaceCmd");
+        EXPECT_TRUE(state() != before) << line;
+        run("Commands.Start UndoCommand");
+        EXPECT_TRUE(state() == before) << line;
+    }
+}
+
 TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows) {
     const HString insertNut =
         "Commands.Start VeltraImportCommand DashboardImportFile string::" + Ks::ToHString(nut->lineageId());
