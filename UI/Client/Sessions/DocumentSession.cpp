@@ -1,5 +1,6 @@
 #include "UI/Client/Sessions/DocumentSession.h"
 
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "UI/Client/Windows/IAssetShell.h"
 #include "UI/Client/Windows/Workspace.h"
 
@@ -19,6 +20,8 @@ bool DocumentSession::activateDocument() {
     if (!designs->setCurrentAssetSession(session))
         return false;
     workspace->shellManager()->activeShell(shell);
+    // If the tab was active already, a script may have opened another design without a tab since then.
+    Ks::DocumentMgr::get()->currentDocument(document());
     return true;
 }
 

@@ -46,6 +46,9 @@ Ks::TextCommandResult documentResult(Ks::Document* document) {
 }
 
 Ks::Document* activeDocument() {
+    const Ks::Document* const current = Ks::DocumentMgr::get()->currentDocument();
+    if (current && current->isNoUI() && !SessionMgr::documentSession(current))
+        return nullptr;
     const DocumentSession* session = SessionMgr::get(-1, true)->activeDocumentSession();
     return session ? session->document() : nullptr;
 }

@@ -27,7 +27,8 @@ private:
 
 Ks::TextCommandResult documentResult(Ks::Document* document);
 
-/// The document of the active window, or null.
+/// The document of the active window, or null. Also null while the current document is one that a script has
+/// opened without a tab, since the script doesn't mean the design that the user sees then.
 Ks::Document* activeDocument();
 
 }  // namespace Ku::Commands

@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/Request.h"
 #include "UI/Client/Framework/Command.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Support/CommandRun.h"
 #include "UI/Commands/Support/Localized.h"
 
 namespace Ku::Commands {
@@ -68,7 +69,7 @@ const RemoveLinksCmdDef removeLinks;
 const Ks::TextCommandFunction removeLinksText{
     "Document", "RemoveLinks", "[<DocumentPath>] Remove all links from the given or active document", "",
     [](const Ks::TextCommandParameters& parameters) -> Ks::TextCommandResult {
-        DocumentSession* session = SessionMgr::get(-1, true)->activeDocumentSession();
+        DocumentSession* session = SessionMgr::documentSession(activeDocument());
         if (parameters.parameters() > 0) {
             const Ks::IString several = Ks::DocumentNames::whyAmbiguous(parameters[0]);
             if (!several.empty())

@@ -37,6 +37,7 @@
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/AddInMember.h"
 #include "UI/Commands/Support/Cancelled.h"
+#include "UI/Commands/Support/CommandRun.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -487,6 +488,8 @@ Ks::Status SaveText::addCommandArguments(const Ks::TextCommandParameters& parame
         if (!session)
             return Ks::StatusCode::makeError(L"The design \"" + parameters[0] + L"\" is not open.");
         context.addArgument(CommandContext::documentSessionArgumentName(), session);
+    } else if (!activeDocument()) {
+        return Ks::StatusCode::makeError(L"There is no active document");
     }
     context.addArgument(CommandContext::pathArgumentName(),
                         Ks::ToIString(parameters.parameterAsTarget(parameters.parameters() - 1)));

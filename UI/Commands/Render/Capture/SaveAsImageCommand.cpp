@@ -23,6 +23,7 @@
 #include "UI/Commands/Render/Capture/SnapshotEvents.h"
 #include "UI/Commands/Render/ImageFilters.h"
 #include "UI/Commands/Support/Cancelled.h"
+#include "UI/Commands/Support/CommandRun.h"
 #include "UI/Commands/Support/Resources.h"
 #include "UI/Commands/Support/SimpleCommand.h"
 
@@ -258,6 +259,8 @@ bool hasPicture(const CommandContext& context) {
 void takeOptionsAndPath(const Ks::TextCommandParameters& parameters, CommandContext& context) {
     if (parameters.parameters() < 2)
         return;
+    if (!activeDocument())
+        throw std::invalid_argument("There is no active document");
     context.addArgument(optionsArgument, parameters[0]);
     context.addArgument(CommandContext::pathArgumentName(), Ks::ToIString(parameters.parameterAsTarget(1)));
 }

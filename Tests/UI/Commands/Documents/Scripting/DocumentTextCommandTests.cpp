@@ -422,6 +422,32 @@ TEST_F(DocumentScripts, ReadDesignsWithoutShowingThem) {
     EXPECT_EQ(Ks::DocumentMgr::get()->documents(), 0);
 }
 
+TEST_F(DocumentScripts, DoNotTakeTheShownDesignForTheOneThatTheyHaveOpenedWithoutATab) {
+    run(L"Document.Create VeltraAssetType");
+    run(L"Document.Save " + quoted("quiet"));
+    run(L"Document.Close");
+    run(L"Document.Create VeltraAssetType");
+    Ks::Asset* const shown = Ks::DocumentMgr::get()->currentDocument()->activeAsset();
+    shown->create<Ks::Geometry::Body>(Ks::Comp::rootComponentOf(shown), L"Plate")
+        ->mesh(Ks::Shapes::box({0, 0, 0}, {4, 2, 1}));
+    run(L"Document.Open " + quoted("quiet.v3d") + L" /NoUI");
+    const std::wstring lines[] = {L"KuCommands.ExportCmd " + quoted("shown.stl"),
+                                  L"KuCommands.SaveDocumentCmd " + quoted("shown.v3d"),
+                                  L"KuCommands.SaveAsImageCmd \"200 100 true false\" " + quoted("shown.png"),
+                                  L"Document.CopyToDesktop " + quoted("shown.v3z"),
+                                  L"Document.RemoveLinks",
+                                  L"Document.Rename Other"};
+    for (const std::wstring& line : lines) {
+        const auto result = tryRun(line);
+        EXPECT_EQ(result.code, 1) << Ks::ToHString(line);
+        EXPECT_THAT(Ks::ToHString(result.message + result.status.toString()),
+                    testing::HasSubstr("There is no active document"));
+    }
+    run(L"Document.Activate Untitled");
+    run(lines[0]);
+    EXPECT_TRUE(std::filesystem::exists(folder / "shown.stl"));
+}
+
 TEST_F(DocumentScripts, TellWhatDesignsConsistOf) {
     run(L"Document.Create VeltraAssetType");
     std::filesystem::create_directory(folder / "parts");
