@@ -103,7 +103,7 @@ protected:
 KU_ADDIN_MEMBER(CopyToDesktopCmdDef);
 
 static const SaveText saveCopyText{"SaveDocumentCopyAsCmd", "Save the active document copy as",
-                                   CopyToDesktopCmdDef::info(), "[session] [file]"};
+                                   CopyToDesktopCmdDef::info(), "[[session] file]"};
 static const Ks::PythonTextCommandInfo saveCopyCall(saveCopyText,
                                                     {.arguments = "|ss", .keywords = {"name", "path"}});
 

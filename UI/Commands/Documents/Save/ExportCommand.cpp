@@ -246,6 +246,6 @@ struct ExportCmdDef : SimpleCommand {
 KU_ADDIN_MEMBER(ExportCmdDef);
 
 static const SaveText exportText{
-    "ExportCmd", "[session] [file] Export the active document for other programs", L"ExportCommand"};
+    "ExportCmd", "[[session] file] Export the active document for other programs", L"ExportCommand"};
 
 }  // namespace Ku::Commands

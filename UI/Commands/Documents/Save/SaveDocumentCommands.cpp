@@ -499,9 +499,9 @@ Ks::Status SaveText::addCommandArguments(const Ks::TextCommandParameters& parame
 namespace {
 
 const SaveText saveText{"SaveDocumentCmd", "Save the active document.", SaveDocumentCmdDef::info(),
-                        "[session] [file]"};
+                        "[[session] file]"};
 const SaveText saveAsText{"SaveDocumentAsCmd", "Save the active document as a new one.",
-                          SaveDocumentAsCmdDef::info(), "[session] [file]"};
+                          SaveDocumentAsCmdDef::info(), "[[session] file]"};
 const Ks::PythonTextCommandInfo saveCall(saveText, {.arguments = "|ss", .keywords = {"name", "path"}});
 const Ks::PythonTextCommandInfo saveAsCall(saveAsText, {.arguments = "|ss", .keywords = {"name", "path"}});
 
