@@ -7,7 +7,7 @@
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Data/Documents/ConfigurationTable.h"
 #include "Platform/Data/Documents/DesignFile.h"
-#include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
 #include "Platform/Data/Documents/LinkedGeometry.h"
 #include "Platform/Data/Documents/Transaction.h"
@@ -219,7 +219,8 @@ void keepUnsaved(Journal& journal, Status& status) {
 }
 
 Journal openJournal(const HString& type) {
-    Journal journal{type, DocumentMgr::get()->currentDocument()};
+    IString ignored;
+    Journal journal{type, Utility::getDefaultDocument(ignored)};
     Status status;
     if (type != "localMain" && type != "localIsolated" && type != "remote")
         status.addError(L"The journals are /localMain, /localIsolated and /remote.");
@@ -368,7 +369,8 @@ TextCommandResult incontextValidation(const TextCommandParameters& parameters) {
 }
 
 TextCommandResult touchByAI(const TextCommandParameters& parameters) {
-    Document* const document = DocumentMgr::get()->currentDocument();
+    IString ignored;
+    Document* const document = Utility::getDefaultDocument(ignored);
     for (Component* component : components(rootOf(document))) {
         if (!parameters[0].empty() && component->name() != parameters[0])
             continue;

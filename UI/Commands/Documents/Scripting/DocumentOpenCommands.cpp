@@ -6,6 +6,7 @@
 #include "Platform/Data/Documents/DocumentEvents.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/DocumentNames.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Scene/Environments.h"
@@ -163,7 +164,8 @@ std::map<Ks::IString, std::uint32_t>& documentKeys() {
 Result associateWithKey(const Parameters& parameters) {
     if (parameters.parameters() != 1)
         return {1, L"Error, please provide one parameter as key"};
-    const Ks::Document* document = Ks::DocumentMgr::get()->currentDocument();
+    Ks::IString ignored;
+    const Ks::Document* const document = Ks::Utility::getDefaultDocument(ignored);
     if (!document)
         return {1, L"Error, No active document found"};
     const bool isNew = documentKeys().insert_or_assign(parameters[0], document->sessionWideID()).second;

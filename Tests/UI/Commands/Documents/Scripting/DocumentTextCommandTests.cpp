@@ -445,6 +445,10 @@ TEST_F(DocumentScripts, DoNotTakeTheShownDesignForTheOneThatTheyHaveOpenedWithou
     }
     run(L"Document.Activate Untitled");
     run(lines[0]);
+    run(L"Document.Open " + quoted("quiet.v3d") + L" /NoUI");
+    run(L"Document.Close");
+    run(L"Document.AssociateCurDocWithKey shown");
+    run(L"pim.dumpToJson /localMain");
     EXPECT_TRUE(std::filesystem::exists(folder / "shown.stl"));
 }
 
