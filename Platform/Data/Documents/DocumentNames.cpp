@@ -3,6 +3,7 @@
 #include "Platform/Base/Paths.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 
 namespace Ks::DocumentNames {
 
@@ -31,8 +32,8 @@ std::vector<Document*> documentsMeant(const IString& name) {
     prefer([](const Document* each) { return each->findAsset(veltraAssetType) != nullptr; });
     prefer([](const Document* each) { return !EarlierVersions::isEarlierVersion(*each); });
     // Recordings name a new design in this way, since it has no path yet.
-    prefer([current = DocumentMgr::get()->currentDocument()](const Document* each) {
-        return each == current && each->path().empty();
+    prefer([active = Utility::activeDocument()](const Document* each) {
+        return each == active && each->path().empty();
     });
     return named;
 }

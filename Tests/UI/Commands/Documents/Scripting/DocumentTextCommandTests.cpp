@@ -427,6 +427,7 @@ TEST_F(DocumentScripts, DoNotTakeTheShownDesignForTheOneThatTheyHaveOpenedWithou
     run(L"Document.Save " + quoted("quiet"));
     run(L"Document.Close");
     run(L"Document.Create VeltraAssetType");
+    run(L"Document.Create VeltraAssetType");
     Ks::Asset* const shown = Ks::DocumentMgr::get()->currentDocument()->activeAsset();
     shown->create<Ks::Geometry::Body>(Ks::Comp::rootComponentOf(shown), L"Plate")
         ->mesh(Ks::Shapes::box({0, 0, 0}, {4, 2, 1}));
