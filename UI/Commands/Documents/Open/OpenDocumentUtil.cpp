@@ -369,17 +369,19 @@ void tellOfUnsentSaves(const Ks::Document& document) {
     }
 }
 
-/// Tells the user which designs from projects a file shows as copies, which are files too. Nothing in a copy
-/// says whether it was changed since it left the project. What the user changes in place goes into the copy.
+/// Tells the user which components of a file aren't in the files with which it was saved. What he changes in
+/// place goes into the files that it shows now. Nothing in a copy of a design from a project says whether it
+/// was changed since it left the project.
 void tellOfCopies(const Ks::Document& document) {
-    std::set<Ks::IString> copies;
+    std::set<Ks::IString> copies, standIns;
     for (const Ks::Document* const holder : withComponents(document)) {
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
             const Ks::Document* const shown = link->keepsGeometry() ? nullptr : link->toDocument();
             // The user may have chosen the file himself.
-            if (shown && !link->lineageUrn().empty() && link->toPath() != shown->path() &&
-                Ks::Utility::isPlainFile(*shown) && !Ks::ArchiveImport::isUnpacked(Ks::toPath(shown->path())))
-                copies.insert(Ks::Strings::sanitizeName(shown->path()));
+            if (shown && link->toPath() != shown->path() && Ks::Utility::isPlainFile(*shown) &&
+                !Ks::ArchiveImport::isUnpacked(Ks::toPath(shown->path())))
+                (link->lineageUrn().empty() ? standIns : copies)
+                    .insert(Ks::Strings::sanitizeName(shown->path()));
         }
     }
     tellOfFiles(document, L"copiesOfComponents",
@@ -388,6 +390,11 @@ void tellOfCopies(const Ks::Document& document) {
                                 "<b>%1%</b> shows copies of designs from projects. They may have been "
                                 "changed, and your own changes to them stay in these files:<br>%2%"),
                 copies);
+    tellOfFiles(document, L"foundComponents", localizedString("FoundComponentsTitle", "Files Not Found"),
+                localizedString("FoundComponents",
+                                "<b>%1%</b> was saved with components in other folders, which are missing. "
+                                "It shows these files instead, which may be older:<br>%2%"),
+                standIns);
 }
 
 /// Tells the user which files hold other designs than those with which an assembly was saved. Somebody may

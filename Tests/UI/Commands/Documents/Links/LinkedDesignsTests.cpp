@@ -186,6 +186,30 @@ TEST_F(LinkedDesignsTest, AFileSaysThatItShowsCopiesOfComponentsThatCantBeHad) {
     }
 }
 
+TEST_F(LinkedDesignsTest, AFileSaysThatItShowsACopyBesideItWhileTheFolderOfItsComponentIsMissing) {
+    namespace fs = std::filesystem;
+    const auto folder = Tests::newFolder();
+    fs::create_directories(folder / "rig/parts");
+    const fs::path rig = folder / "rig/Rig.v3d", pin = folder / "rig/parts/Pin.v3d";
+    newDesign(L"Pin");
+    run("Document.Save " + pin.string());
+    fs::copy_file(pin, folder / "rig/Pin.v3d");
+    newDesign(L"Rig");
+    run("Document.Save " + rig.string());
+    run("Commands.Start VeltraImportCommand path string::" + pin.string());
+    run("Document.Save");
+    closeAll();
+    fs::rename(folder / "rig", folder / "moved");
+    run("Document.Open " + (folder / "moved/Rig.v3d").string());
+    EXPECT_FALSE(notice(L"foundComponents")) << "the component has moved with the assembly";
+    closeAll();
+    fs::rename(folder / "moved/parts", folder / "moved/away");
+    run("Document.Open " + (folder / "moved/Rig.v3d").string());
+    const auto told = notice(L"foundComponents");
+    ASSERT_TRUE(told);
+    EXPECT_THAT(ToHString(told->message), HasSubstr((folder / "moved/Pin.v3d").string()));
+}
+
 TEST_F(LinkedDesignsTest, AFileSaysThatAnotherDesignHasTakenThePlaceOfItsComponent) {
     const auto folder = Tests::newFolder();
     const auto file = [&](const char* name) { return (folder / name).string(); };
