@@ -130,21 +130,6 @@ private:
         way_.pop_back();
     }
 
-    /// Returns a component without which the newest version of the source can't be read. Empty if there is
-    /// none. Notices have no time to look for those that were added since the geometry was taken.
-    HString missingComponent(const LinkInfo& link) const {
-        const HString source = ToHString(link.lineageId());
-        if (isForAll_)
-            return CloudService::missingComponent(source);
-        for (const HString& version : link.keptVersions()) {
-            const HString part = Store::lineageOf(version);
-            if (part != source && DesignStates::get()->of(part).isMissing() &&
-                isUsedBy(link.keptVersions(), part))
-                return part;
-        }
-        return {};
-    }
-
     /// `between` is the state of the design that has to be saved with newer geometry before the open one can
     /// show that. Empty if the open one keeps the geometry itself.
     void lookAtGeometry(const Link& link, const std::optional<DesignState>& between) {
@@ -175,7 +160,8 @@ private:
         if (state.isMissing() && !overtaken.empty())
             overtaken = {source};
         // While a component of the source is missing, the other ones can't be updated either.
-        const HString missing = overtaken.empty() ? HString() : missingComponent(*link);
+        const HString missing =
+            isForAll_ && !between && !overtaken.empty() ? CloudService::missingComponent(source) : HString();
         const IString whyNot =
             missing.empty() ? IString()
                             : nameOfPart(*link, missing) + L": " + DesignStates::get()->of(missing).reason();
@@ -183,13 +169,11 @@ private:
         for (const HString& version : overtaken) {
             const DesignState lacking =
                 state.isMissing() ? state : DesignStates::get()->of(Store::lineageOf(version));
-            const auto remedy = lacking.isMissing()            ? NewerWork::none
-                                : !between                     ? NewerWork::update
-                                : isFixed_ || !missing.empty() ? NewerWork::none
-                                                               : NewerWork::updateBetween;
+            const auto remedy = lacking.isMissing() ? NewerWork::none
+                                : !between          ? NewerWork::update
+                                : isFixed_          ? NewerWork::none
+                                                    : NewerWork::updateBetween;
             canBeUpdated |= !lacking.isMissing();
-            if (!isForAll_ && !missing.empty())
-                continue;
             add(remedy, link, version, lacking.isMissing() ? lacking.reason() : whyNot);
             if (between)
                 found_.back().name = between->name.empty() ? holder : between->name;

@@ -948,9 +948,8 @@ TEST_F(LinkedDesignsTest, NobodyIsAskedToUpdateAComponentInVain) {
     }
 }
 
-TEST_F(LinkedDesignsTest, NobodyIsAskedToUpdateWhatADeletedConfigurationOrAMissingDesignShows) {
-    Document* const pin = design("Pin");
-    design("Cover", {pin});
+TEST_F(LinkedDesignsTest, NobodyIsAskedToUpdateWhatADeletedConfigurationOrAMissingSourceShows) {
+    design("Cover");
     Document* const lid = newDesign(L"Lid");
     run("Document.Derive Cover");
     save(lid, "Lid");
@@ -968,17 +967,6 @@ TEST_F(LinkedDesignsTest, NobodyIsAskedToUpdateWhatADeletedConfigurationOrAMissi
         return std::ranges::count(NewerWork::all(*open), NewerWork::updateBetween, &NewerWork::remedy) > 0;
     };
     EXPECT_TRUE(isAsked(drawing) && isAsked(frame));
-    const auto getNotice = [&] {
-        return !NewerWork::forNotice(*lid).empty() && !NewerWork::forNotice(*drawing).empty();
-    };
-    EXPECT_TRUE(getNotice());
-    run("Store.Colleague trash Pin");
-    EXPECT_FALSE(isAsked(drawing) || isAsked(frame)) << "the lid can't be updated";
-    EXPECT_TRUE(NewerWork::forNotice(*lid).empty() && NewerWork::forNotice(*drawing).empty());
-    ASSERT_TRUE(service.trashItem(ToHString(pin->lineageId()), false).isOk());
-    Tests::waitUntil(getNotice);
-    EXPECT_TRUE(isAsked(drawing) && isAsked(frame) && getNotice());
-
     const auto* const table = ConfigurationTable::of(rack);
     table->asset()->remove(table->row(L"Full"));
     save(rack);
