@@ -344,19 +344,22 @@ Service::Future Service::erase(const HString& commentId, const std::optional<See
         // The comment was already deleted, which is what the user wanted.
         if (reason.matchingError("NOT_FOUND"))
             return;
-        const IString design = node && node->comment()
-                                   ? DesignStates::get()->ask(node->comment()->designUrn()).name + L": "
-                                   : IString();
-        const IString message = design + reason.toString();
-        OldNotificationCenter::get()->sendNotification(
+        tellFailure(
             StringTable::getLocalizedString("LocalService", "CommentNotErased",
                                             "The comment was not deleted"),
-            Strings::sanitizeName(message),
-            StringTable::getLocalizedString("KuClient", "NoticeDetails", "Details"), message,
-            CommentsEventSite::errorNotificationClientID(),
-            OldNotificationType::makeByType(OldNotificationType::failed));
+            node && node->comment() ? DesignStates::get()->ask(node->comment()->designUrn()).name : IString(),
+            reason.toString());
     };
     return start(commentId, {}, status, remove, tell);
+}
+
+void Service::tellFailure(const IString& title, const IString& design, const IString& reason) {
+    const IString message = design.empty() ? reason : design + L": " + reason;
+    OldNotificationCenter::get()->sendNotification(
+        title, Strings::sanitizeName(message),
+        StringTable::getLocalizedString("KuClient", "NoticeDetails", "Details"), message,
+        CommentsEventSite::errorNotificationClientID(),
+        OldNotificationType::makeByType(OldNotificationType::failed));
 }
 
 void Service::onDocumentSwitched(const Document* document) {

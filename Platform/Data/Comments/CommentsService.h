@@ -73,6 +73,9 @@ public:
     /// Deletes a comment with all its replies. With `seen`, nothing is deleted if there are other replies, or
     /// if one was changed since; the error is then "ANSWERED".
     Future erase(const HString& commentId, const std::optional<SeenReplies>& seen, Status& status);
+    /// Shows a notice about a request that has failed, for a user who may be looking at another design.
+    /// `design` is the name of the design, or empty if it isn't known.
+    static void tellFailure(const IString& title, const IString& design, const IString& reason);
 
     // ---- which designs are in use
     void onDocumentSwitched(const Document* document);
@@ -149,7 +152,7 @@ public:
     /// This site sends its id as the `metaData` of its queries, to recognise the answers.
     virtual HString id() const { return id_; }
     /// The `clientId` of notices about other people's changes, and of notices about comments that couldn't be
-    /// deleted. When the user clicks a notice, `onActivateNotification` recognises it by this id.
+    /// posted or deleted. When the user clicks a notice, `onActivateNotification` recognises it by this id.
     static const IString& changeNotificationClientID();
     static const IString& errorNotificationClientID();
 

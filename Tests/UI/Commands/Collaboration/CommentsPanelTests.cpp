@@ -271,6 +271,36 @@ TEST_F(CommentsPanel, APostThatFailsKeepsItsText) {
     EXPECT_TRUE(service.comments(lineage).empty());
 }
 
+TEST_F(CommentsPanel, WhoeverHasGoneOnIsToldThatHisCommentWasNotPosted) {
+    Document* const other = design("Other");
+    activate(bracket);
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    const std::function<void()> stay = [] {}, goOn = [&] { activate(other); },
+                                closePanel = [] { run("KuCommands.HideActivityFeedCommand"); },
+                                closeDesign = [&] { bracket->close(); };
+    const std::tuple<const char*, std::function<void()>, bool> cases[] = {
+        {"Stays", stay, false},
+        {"Goes on", goOn, true},
+        {"Closes the panel", closePanel, true},
+        {"Closes the design", closeDesign, true}};
+    for (const auto& [name, leave, isTold] : cases) {
+        SCOPED_TRACE(name);
+        run("KuCommands.ShowActivityFeedCommand");
+        activate(bracket);
+        page->see(".writing");
+        run("Store.Answers slow 60000 comments");
+        post(*page, name);
+        page->see(".status", "Posting");
+        leave();
+        run("Store.Answers 503 0 comments");
+        waitUntil([] { return !QTShutdownMenu(nullptr).hasEntries(); });
+        EXPECT_EQ(hasNotice(L"Bracket: "), isTold);
+        for (const NotificationInfo& notice : NotificationStore::get()->getNotifications())
+            NotificationStore::get()->deleteNotification(notice.id);
+    }
+}
+
 TEST_F(CommentsPanel, APostIsFollowedWhileTheConnectionComesAndGoes) {
     const auto page = showPanel();
     page->see(".state", "No comments yet");

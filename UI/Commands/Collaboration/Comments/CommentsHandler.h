@@ -120,7 +120,8 @@ private:
 
     // ---- posting
     void handlePost(Call& call);
-    static void beginPost(const PendingPost& post);
+    void beginPost(const PendingPost& post);
+    void tellIfUnseen(const Ks::HString& token, const Ks::IString& reason) const;
     void endPost(const Ks::HString& token, bool isPosted);
     bool addLink(Call& call, PendingPost& post);
     void postAfterSave(const PendingPost& post);
@@ -150,6 +151,8 @@ private:
     std::unique_ptr<SnapshotViewer> snapshotViewer_;
     /// Posts that wait for an upload. The keys are the lineages of the designs.
     std::map<Ks::HString, std::list<PendingPost>> uploadWaiters_;
+    /// The designs of the posts that haven't ended, with their names. The keys are the request tokens.
+    std::map<Ks::HString, std::pair<Ks::PassiveRef<Ks::Document>, Ks::IString>> designsOfPosts_;
     /// What the user is told as soon as a comment was posted. The keys are the request tokens.
     std::map<Ks::HString, Ks::IString> noticesAfterPosts_;
     /// The last report about each post of this session. The keys are the request tokens.

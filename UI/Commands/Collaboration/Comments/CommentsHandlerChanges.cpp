@@ -197,12 +197,13 @@ void CommentsHandler::showAllChanges(const CommentedDesign& design) {
 
 void CommentsHandler::onErrorCommentsEvent(Comments::ErrorCommentsEvent& event) {
     endRefresh(event.requestToken, eRefreshFailed, event.status.toString());
-    endPost(event.requestToken, false);
     // The user needs the new replies to decide again whether to delete his comment.
     if (event.status.matchingError("ANSWERED"))
         showAllChanges(CommentedDesign::active());
     if (panelPostProxySupported_)
         reportPostingProxyStatus(event.requestToken, eFailed, event.status.toString());
+    else
+        endPost(event.requestToken, false);
 }
 
 bool CommentsHandler::endRefresh(const HString& token, RefreshStatus status, const IString& reason) {
@@ -253,6 +254,7 @@ void CommentsHandler::onActivateNotification(Ks::ActivateNotificationEvent& even
 void CommentsHandler::onSignOut() {
     isOnline(false);
     uploadWaiters_.clear();
+    designsOfPosts_.clear();
     noticesAfterPosts_.clear();
     reports_.clear();
     removeNotices({});

@@ -13,9 +13,11 @@
 #include "UI/Client/Canvas/GraphicsView.h"
 #include "UI/Client/Dialogs/Message.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Collaboration/Comments/CommentCommands.h"
+#include "UI/Commands/Collaboration/Comments/CommentsFollower.h"
 #include "UI/Commands/Collaboration/Comments/CommentsHandler.h"
 #include "UI/Commands/Documents/Save/CyclonNewItem.h"
 #include "UI/Commands/Documents/Save/SaveRefusals.h"
@@ -230,9 +232,10 @@ void CommentsHandler::handlePost(Call& call) {
 
 /// Adds a job for the post, so that the user is asked before he quits or signs out too early.
 void CommentsHandler::beginPost(const PendingPost& post) {
+    const IString design = Ks::DesignStates::get()->shownName(*post.document.get());
+    designsOfPosts_[post.requestToken] = {post.document, design};
     const JSONNode description;
-    description["name"] = localizedString("CommentOnItsWay", "Comment on %1%",
-                                          Ks::DesignStates::get()->shownName(*post.document.get()));
+    description["name"] = localizedString("CommentOnItsWay", "Comment on %1%", design);
     const auto job = std::make_shared<Job>(Job::comment, post.requestToken, description);
     job->onCancel = [token = post.requestToken] {
         Service::get()->cancel(token);
@@ -241,7 +244,20 @@ void CommentsHandler::beginPost(const PendingPost& post) {
     Ks::JobManager::Manager::get()->add(job);
 }
 
+/// Shows a notice about a post that has failed, unless the page shows the failure beside the comment's text.
+void CommentsHandler::tellIfUnseen(const HString& token, const IString& reason) const {
+    const auto post = designsOfPosts_.find(token);
+    if (post == designsOfPosts_.end())
+        return;
+    const auto& [document, name] = post->second;
+    if (!document || document.get() != CommentsFollower::shownDocument() ||
+        !UIBaseOptionGroup::get()->wantToShowActivityFeed())
+        Service::tellFailure(localizedString("CommentNotPosted", "Your comment was not posted"), name,
+                             reason);
+}
+
 void CommentsHandler::endPost(const HString& token, bool isPosted) {
+    designsOfPosts_.erase(token);
     auto* const jobs = Ks::JobManager::Manager::get();
     // The question about unfinished work may list the job.
     if (const auto job = jobs->getJob(Ks::ToIString(token)); job && !isPosted)
@@ -380,6 +396,8 @@ void CommentsHandler::reportPostingProxyStatus(const HString& token, ProxyStatus
                    {"Failed", "CommmentsPostStatusFailed", "Failed"},
                    {"Posted", "CommmentsPostStatusPosted", "Posted"},
                    {"Cancelled", "CommmentsPostStatusCancelled", "Cancelled"}};
+    if (status == eFailed)
+        tellIfUnseen(token, reason);
     if (status == eFailed || status == eCancelled)
         endPost(token, false);
     const JSONNode json;
