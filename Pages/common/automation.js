@@ -19,7 +19,7 @@ const locators = {
     "current-pivot": ".pivots [aria-current]",
     "current-location": ".way h1, #path [aria-current]",
     "selected-item": ".item[aria-selected=true] .name",
-    "dialog-field": "dialog input",
+    "dialog-field": "dialog input, dialog textarea",
 };
 
 const tidy = (text) => (text ?? "").replace(/\s+/g, " ").trim();

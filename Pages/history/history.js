@@ -2,7 +2,7 @@
 // entries by their time and has more options.
 import { call, on, ticket } from "../common/bridge.js";
 import { Collection } from "../common/collection.js";
-import { askName, field, showDialog } from "../common/dialog.js";
+import { field, showDialog } from "../common/dialog.js";
 import { batched, iconButton, make, put } from "../common/dom.js";
 import { icon } from "../common/icons.js";
 import { log } from "../common/log.js";
@@ -100,9 +100,17 @@ function renameMilestone(row) {
     name.select();
 }
 
-function describe({ versionUrn: id, description: name }) {
-    const work = (description) => ticket("describe_version", { id, description }).then(() => fill(true));
-    askName({ title: texts.describe, label: texts.description, name, confirm: texts.save, work });
+/** As in the dialog of a save, the text can have any length, Enter saves it, and Shift+Enter starts a new line. */
+function describe({ versionUrn: id, description }) {
+    const onkeydown = (event) => {
+        if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
+        event.preventDefault();
+        event.target.form.requestSubmit();
+    };
+    const input = make("textarea", { value: description, rows: 3, required: true, onkeydown });
+    const work = () => ticket("describe_version", { id, description: input.value.trim() }).then(() => fill(true));
+    showDialog({ title: texts.describe, content: field(texts.description, input), confirm: texts.save, work });
+    input.select();
 }
 
 function ungroup({ id }) {

@@ -2478,6 +2478,22 @@ TEST_F(Versions, ThePanelFollowsSavesAndOpensAnEarlierVersion) {
     EXPECT_FALSE(panel->isWebControlVisible());
 }
 
+TEST_F(Versions, ADescriptionKeepsItsLinesWhenItIsCorrected) {
+    const HString lines = "wall 3 mm\n" + HString(3000, 'x') + "\nedge broken";
+    ASSERT_TRUE(service.describeVersion(urn(5), lines).isOk());
+    start(L"ShowHistoryCmd");
+    const Tests::PageDriver page(ShowHistoryController::get()->webBrowser());
+    page.click(".item", "V5", "contextmenu");
+    page.click(".menu button", "Edit Description");
+    page.see("dialog textarea");
+    page.press(Qt::Key_End, Qt::ControlModifier);
+    page.press(Qt::Key_Return, Qt::ShiftModifier);
+    page.type("again");
+    page.press(Qt::Key_Return);
+    page.expect("all('dialog').length", "0");
+    EXPECT_EQ(service.version(urn(5))->description, lines + "\nagain");
+}
+
 TEST_F(Versions, ThePanelOfAConfiguredDesignGoesBackToBeforeItsConversion) {
     closeAll();
     run("Store.Colleague convert Bracket");
