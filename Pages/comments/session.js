@@ -42,12 +42,12 @@ function kept(id) {
 }
 
 /**
- * Stores the drafts at once, since the program may end at any time. Only the last 20 are kept, since some are never
+ * Stores the drafts at once, since the program may end at any time. Only the last 300 are kept, since some are never
  * removed.
  */
 function keepDrafts() {
     const all = [...stored].map(([id, content]) => [id, ...content]);
-    ticket("page_option", { name: "CommentDrafts", value: JSON.stringify(all.slice(-20)) });
+    ticket("page_option", { name: "CommentDrafts", value: JSON.stringify(all.slice(-300)) });
 }
 
 /** Returns the ids of the comments on this design to which the user has begun a reply. */

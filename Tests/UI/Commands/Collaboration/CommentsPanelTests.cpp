@@ -331,6 +331,12 @@ TEST_F(CommentsPanel, APostIsFollowedWhileTheConnectionComesAndGoes) {
 }
 
 TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
+    // The user has begun to write about many other designs before.
+    const JSONNode others("[]");
+    for (int i = 0; i < 200; ++i)
+        others.push_back(JSONNode("[\"design " + std::to_string(i) + "\", \"Too thin\"]"));
+    auto& kept = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});
+    kept(others.toIString());
     const auto page = showPanel();
     page->see(".state", "No comments yet");
     // This picture is too large for the page's storage. The text must be kept in any case.
@@ -339,13 +345,12 @@ TEST_F(CommentsPanel, AnUnsentCommentIsThereAfterTheNextStart) {
     page->see(".preview");
     page->click("textarea");
     page->type("To be continued");
-    const auto& kept = UIMainDashboardOptionGroup::get()->option<IString>("PageCommentDrafts", {});
     // Clears the session storage, as a restart of the program does. The user has just typed the last letter.
     page->expect("(sessionStorage.clear(), globalThis.isOld = true)");
     panel.load(true);
     page->expect("globalThis.isOld ? '' : find('textarea')?.value", "To be continued");
     page->click(".writing button", "Cancel");
-    waitUntil([&] { return kept() == L"[]"; });
+    waitUntil([&] { return kept() == others.toIString(); });
 }
 
 TEST_F(CommentsPanel, APointAndAPictureStayWithTheirCommentOverAnOutageAndARestart) {
