@@ -81,6 +81,11 @@ function whyNoMilestone(row) {
 
 const createMilestone = (row) => run(isSecondForm && row.isTip ? "CreateVersionCommand" : "DashboardCreateMilestoneCommand", row);
 
+/** If the command fails, it shows the error itself. The dialog stays open with the user's input. */
+async function updateMilestone(row, changes) {
+    if (!(await run("DashboardUpdateMilestoneCommand", row, changes))) throw new Error();
+}
+
 function renameMilestone(row) {
     const name = make("input", { value: row.milestone, required: true, maxLength: 1000 });
     const description = make("textarea", { value: row.milestoneDescription, rows: 3, maxLength: 2000 });
@@ -88,27 +93,34 @@ function renameMilestone(row) {
         title: texts.renameMilestone,
         content: [field(texts.name, name), field(texts.description, description)],
         confirm: texts.save,
-        // If the command fails, it shows the error itself. The dialog stays open with the user's input.
-        work: async () => {
+        work: () => {
             // What the user hasn't changed isn't sent, since a colleague may have changed it meanwhile.
             const changes = {};
             if (name.value !== row.milestone) changes.milestoneName = name.value;
             if (description.value !== row.milestoneDescription) changes.milestoneDesc = description.value;
-            if (!(await run("DashboardUpdateMilestoneCommand", row, changes))) throw new Error();
+            return updateMilestone(row, changes);
         },
     });
     name.select();
 }
 
-/** As in the dialog of a save, the text can have any length, Enter saves it, and Shift+Enter starts a new line. */
-function describe({ versionUrn: id, description }) {
+/**
+ * Changes the description that the row shows, which is that of the version or of its milestone. As in the dialog of a
+ * save, the text can have any length, Enter saves it, and Shift+Enter starts a new line.
+ */
+function describe(row) {
     const onkeydown = (event) => {
         if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
         event.preventDefault();
         event.target.form.requestSubmit();
     };
-    const input = make("textarea", { value: description, rows: 3, required: true, onkeydown });
-    const work = () => ticket("describe_version", { id, description: input.value.trim() }).then(() => fill(true));
+    const input = make("textarea", { value: row.shown, rows: 3, required: true, onkeydown });
+    const work = async () => {
+        const description = input.value.trim();
+        if (row.describesMilestone) return updateMilestone(row, { milestoneDesc: description });
+        await ticket("describe_version", { id: row.versionUrn, description });
+        fill(true);
+    };
     showDialog({ title: texts.describe, content: field(texts.description, input), confirm: texts.save, work });
     input.select();
 }

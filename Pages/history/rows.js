@@ -44,8 +44,9 @@ export function rowsOf(versions, { consolidated, onlyMilestones, interval, ungro
         const owner = ownerOf(version);
         if (version.milestone) {
             const own = !consolidated || onlyMilestones;
-            const description = version.milestoneDescription || (consolidated ? version.description : "");
-            rows.push({ ...row, id: own ? `${row.id}:milestone` : row.id, name: `${name} ${version.milestone}${owner}`, shown: description, isFlagged: true });
+            const describesMilestone = Boolean(version.milestoneDescription) || !consolidated;
+            const shown = describesMilestone ? version.milestoneDescription : version.description;
+            rows.push({ ...row, id: own ? `${row.id}:milestone` : row.id, name: `${name} ${version.milestone}${owner}`, shown, describesMilestone, isFlagged: true });
             if (!own) return void (head = undefined);
         }
         if (onlyMilestones) return;

@@ -2492,6 +2492,16 @@ TEST_F(Versions, ADescriptionKeepsItsLinesWhenItIsCorrected) {
     page.press(Qt::Key_Return);
     page.expect("all('dialog').length", "0");
     EXPECT_EQ(service.version(urn(5))->description, lines + "\nagain");
+
+    // A milestone shows its own description.
+    ASSERT_TRUE(service.setMilestone(urn(4), "Final", "For the fair").isOk());
+    page.click(".item", "For the fair", "contextmenu");
+    page.click(".menu button", "Edit Description");
+    page.expect("find('dialog textarea').value", "For the fair");
+    page.type("For the shop");
+    page.press(Qt::Key_Return);
+    page.see(".item", "For the shop");
+    EXPECT_EQ(service.version(urn(4))->milestoneDescription, "For the shop");
 }
 
 TEST_F(Versions, ThePanelOfAConfiguredDesignGoesBackToBeforeItsConversion) {
