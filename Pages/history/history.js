@@ -88,7 +88,7 @@ async function updateMilestone(row, changes) {
 
 function renameMilestone(row) {
     const name = make("input", { value: row.milestone, required: true, maxLength: 1000 });
-    const description = make("textarea", { value: row.milestoneDescription, rows: 3, maxLength: 2000 });
+    const description = make("textarea", { value: row.milestoneDescription, rows: 3 });
     showDialog({
         title: texts.renameMilestone,
         content: [field(texts.name, name), field(texts.description, description)],

@@ -2502,6 +2502,17 @@ TEST_F(Versions, ADescriptionKeepsItsLinesWhenItIsCorrected) {
     page.press(Qt::Key_Return);
     page.see(".item", "For the shop");
     EXPECT_EQ(service.version(urn(4))->milestoneDescription, "For the shop");
+
+    ASSERT_TRUE(service.setMilestone(urn(4), "Final", lines).isOk());
+    page.expect("find('.item', 'V4 Final').textContent.includes('edge broken')");
+    page.click(".item", "V4 Final", "contextmenu");
+    page.click(".menu button", "Rename Version");
+    page.click("dialog textarea");
+    page.press(Qt::Key_End, Qt::ControlModifier);
+    page.type(" again");
+    page.click("dialog .main");
+    page.expect("all('dialog').length", "0");
+    EXPECT_EQ(service.version(urn(4))->milestoneDescription, lines + " again");
 }
 
 TEST_F(Versions, ThePanelOfAConfiguredDesignGoesBackToBeforeItsConversion) {
