@@ -30,6 +30,7 @@ namespace {
 
 constexpr std::array signals{SIGTERM, SIGHUP, SIGINT};
 std::array<int, 2> channel{-1, -1};
+pid_t ownProcess = 0;
 int received = 0;
 /// Whether the event loop has taken a signal, and the second at which the first one has come.
 volatile std::sig_atomic_t isServed = 0, firstCame = 0;
@@ -37,6 +38,9 @@ volatile std::sig_atomic_t isServed = 0, firstCame = 0;
 /// Only passes the signal on to the event loop, since a signal handler may do very little. If the event loop
 /// hasn't taken the first signal after ten seconds, the program hangs, and the next one ends it at once.
 void passOn(int signal) {
+    // A process that a Python script has just forked still has this handler.
+    if (::getpid() != ownProcess)
+        ::_exit(128 + signal);
     const int error = errno;
     timespec now{};
     ::clock_gettime(CLOCK_MONOTONIC, &now);
@@ -103,6 +107,7 @@ Termination::Termination() {
     QObject::connect(qApp, &QGuiApplication::commitDataRequest, qApp, [] { backUpAll(); });
     if (::pipe2(channel.data(), O_CLOEXEC | O_NONBLOCK) != 0)
         return;
+    ownProcess = ::getpid();
     arrived_ = std::make_unique<QSocketNotifier>(channel[0], QSocketNotifier::Read);
     QObject::connect(arrived_.get(), &QSocketNotifier::activated, serve);
     // A process that a Python script forks must not end this program with itself.

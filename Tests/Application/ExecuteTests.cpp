@@ -225,10 +225,10 @@ const std::pair<QStringList, const char*> notDone[] = {
       "Commands.Start UploadCommand path string::lamp.v3d"},
      "Choose another one with Dashboard.ActivateProject"},
     {{"Dashboard.SaveCmd First Lamp", "Configurations.Add Empty", "Configurations.Show Empty Wedge off",
-      "KuCommands.WorkOffline 1", "Document.Save"},
+      "Store.Tree", "KuCommands.WorkOffline 1", "Document.Save"},
      "Go online, then save it again"},
     {{"Dashboard.SaveCmd First Lamp", "Configurations.Add Empty", "Configurations.Show Empty Wedge off",
-      "KuCommands.WorkOffline 1", "Test.Answer Save", "Test.Answer OK",
+      "Store.Tree", "KuCommands.WorkOffline 1", "Test.Answer Save", "Test.Answer OK",
       "Commands.Start CloseAllDocumentsCommand"},
      "Go online, then save it again"},
     {{"Configurations.Add Short", "Dashboard.SaveCmd First Lamp"},
@@ -758,6 +758,10 @@ TEST(Execute, lets_no_python_script_take_the_work_with_it) {
     Ks::FileUtil::writeFile("pool.py",
                             "import multiprocessing, helper\n"
                             "def work(x): return helper.square(x)\n"
+                            "for x in range(9):\n"
+                            "    child = multiprocessing.Process(target=work, args=[x])\n"
+                            "    child.start()\n"
+                            "    child.terminate()\n"
                             "with multiprocessing.Pool(2) as pool: print(pool.map(work, range(4)))\n"
                             "open('helper.py', 'w').write('def square(x): return -x')");
     Ks::FileUtil::writeFile("crash.py", "import os\nos.abort()");
