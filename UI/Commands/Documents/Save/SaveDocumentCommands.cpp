@@ -488,7 +488,7 @@ Ks::Status SaveText::addCommandArguments(const Ks::TextCommandParameters& parame
         if (!session)
             return Ks::StatusCode::makeError(L"The design \"" + parameters[0] + L"\" is not open.");
         context.addArgument(CommandContext::documentSessionArgumentName(), session);
-    } else if (!activeDocument()) {
+    } else if (Ks::DocumentMgr::get()->currentDocument() && !activeDocument()) {
         return Ks::StatusCode::makeError(L"There is no active document");
     }
     context.addArgument(CommandContext::pathArgumentName(),

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/PictureChecks.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/Document.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/Translator.h"
 #include "Platform/Scene/ImageFile.h"
 #include "Platform/Scene/Photo/Luxtrace.h"
@@ -259,7 +260,7 @@ bool hasPicture(const CommandContext& context) {
 void takeOptionsAndPath(const Ks::TextCommandParameters& parameters, CommandContext& context) {
     if (parameters.parameters() < 2)
         return;
-    if (!activeDocument())
+    if (Ks::DocumentMgr::get()->currentDocument() && !activeDocument())
         throw std::invalid_argument("There is no active document");
     context.addArgument(optionsArgument, parameters[0]);
     context.addArgument(CommandContext::pathArgumentName(), Ks::ToIString(parameters.parameterAsTarget(1)));
