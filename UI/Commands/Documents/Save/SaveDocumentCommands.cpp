@@ -480,6 +480,8 @@ KU_ADDIN_MEMBER(SaveDocumentAsCmdDef);
 
 Ks::Status SaveText::addCommandArguments(const Ks::TextCommandParameters& parameters,
                                          CommandContext& context) const {
+    if (parameters.parameters() < 2 && Ks::DocumentMgr::get()->currentDocument() && !activeDocument())
+        return Ks::StatusCode::makeError(L"There is no active document");
     if (parameters.parameters() < 1 || parameters.parameters() > 2 || parameters.hasFlag("o"))
         return {};
     const auto* const sessions = Ks::SerializableObjectFactory::findFactory("DocumentSession");
@@ -488,8 +490,6 @@ Ks::Status SaveText::addCommandArguments(const Ks::TextCommandParameters& parame
         if (!session)
             return Ks::StatusCode::makeError(L"The design \"" + parameters[0] + L"\" is not open.");
         context.addArgument(CommandContext::documentSessionArgumentName(), session);
-    } else if (Ks::DocumentMgr::get()->currentDocument() && !activeDocument()) {
-        return Ks::StatusCode::makeError(L"There is no active document");
     }
     context.addArgument(CommandContext::pathArgumentName(),
                         Ks::ToIString(parameters.parameterAsTarget(parameters.parameters() - 1)));

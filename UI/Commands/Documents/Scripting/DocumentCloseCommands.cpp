@@ -40,9 +40,13 @@ Result closeDocument(const Parameters& parameters) {
                                        : Ks::Utility::getDefaultDocument(error);
     if (!document)
         return {1, error};
-    // A design that is open as a component is closed together with the last design that shows it.
-    if (document->openedForReference())
+    // A design that is open as a component is closed together with the last design that shows it. The next
+    // lines mean the design that the user sees.
+    if (document->openedForReference()) {
+        if (Ks::DocumentMgr::get()->currentDocument() == document)
+            Ks::DocumentMgr::get()->currentDocument(nullptr);
         return {0, L"0"};
+    }
     if (closesDirectly(document))
         return {0, document->close() ? L"1" : L"0"};
     DocumentSession* const session = SessionMgr::documentSession(document);

@@ -433,6 +433,7 @@ TEST_F(DocumentScripts, DoNotTakeTheShownDesignForTheOneThatTheyHaveOpenedWithou
         ->mesh(Ks::Shapes::box({0, 0, 0}, {4, 2, 1}));
     run(L"Document.Open " + quoted("quiet.v3d") + L" /NoUI");
     const std::wstring lines[] = {L"KuCommands.ExportCmd " + quoted("shown.stl"),
+                                  L"KuCommands.SaveDocumentCmd",
                                   L"KuCommands.SaveDocumentCmd " + quoted("shown.v3d"),
                                   L"KuCommands.SaveAsImageCmd \"200 100 true false\" " + quoted("shown.png"),
                                   L"Document.CopyToDesktop " + quoted("shown.v3z"),
@@ -451,6 +452,12 @@ TEST_F(DocumentScripts, DoNotTakeTheShownDesignForTheOneThatTheyHaveOpenedWithou
     run(L"Document.AssociateCurDocWithKey shown");
     run(L"pim.dumpToJson /localMain");
     EXPECT_TRUE(std::filesystem::exists(folder / "shown.stl"));
+
+    run(L"Document.Save " + quoted("holder"));
+    run(L"Commands.Start VeltraImportCommand path string::" + (folder / "quiet.v3d").wstring());
+    run(L"Document.Open " + quoted("quiet.v3d") + L" /NoUI");
+    run(L"Document.Close");
+    run(L"KuCommands.SaveDocumentCmd " + quoted("holder.v3d"));
 }
 
 TEST_F(DocumentScripts, TellWhatDesignsConsistOf) {
