@@ -21,6 +21,7 @@
 #include <QtCore/QDateTime>
 #include <QtCore/QFileInfo>
 #include <QtCore/QRegularExpression>
+#include <QtCore/QScopeGuard>
 
 namespace fs = std::filesystem;
 
@@ -188,6 +189,12 @@ struct Named {
 
 Named& lastNamed() {
     static auto& instance = *new Named;
+    // Waits for the thread that computes the hash, if the program ends right after a save that has failed.
+    static const auto end = qScopeGuard([] {
+        const std::lock_guard lock(instance.mutex);
+        instance.file.reset();
+        instance.hash = {};
+    });
     return instance;
 }
 

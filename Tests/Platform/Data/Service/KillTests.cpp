@@ -1,4 +1,5 @@
 #include "Platform/Base/Files.h"
+#include "Platform/Data/Service/ContentStore.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Tests/Platform/Data/OtherProgram.h"
 
@@ -54,6 +55,30 @@ TEST(OtherProgram, DISABLED_Writes) {
     };
     std::thread(work, QRandomGenerator::global()->generate()).detach();
     work(QRandomGenerator::global()->generate());
+}
+
+TEST(OtherProgram, DISABLED_EndsAfterAFailedSave) {
+    constexpr std::uintmax_t size = 300 << 20;
+    static const auto file = Tests::newFolder() / "Large.v3d";
+    std::ofstream(file).close();
+    std::filesystem::resize_file(file, size);
+    // Runs after the destructors of the static objects that are created below.
+    std::atexit([] {
+        std::error_code ignored;
+        for (const auto& open : std::filesystem::directory_iterator("/proc/self/fd")) {
+            if (std::filesystem::read_symlink(open, ignored) == file)
+                ::_exit(2);
+        }
+    });
+    Store::hashAhead()(file, 0, size);
+    std::exit(0);
+}
+
+TEST(LocalServiceProcesses, NoFileIsHashedAnyMoreWhenTheProgramEnds) {
+    OtherProgram program("EndsAfterAFailedSave", Tests::newFolder());
+    ASSERT_TRUE(program.process.waitForFinished());
+    EXPECT_EQ(program.process.exitStatus(), QProcess::NormalExit);
+    EXPECT_EQ(program.process.exitCode(), 0);
 }
 
 TEST(LocalServiceProcesses, OnlyOneProgramUsesAFolder) {
