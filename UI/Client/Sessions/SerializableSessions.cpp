@@ -2,6 +2,7 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 
@@ -14,11 +15,6 @@ namespace {
 using Helper = SessionTranscriptingHelper;
 
 using Item = Ks::CloudBrowser::Transcript::Object;
-
-Ks::Document* activeDocument() {
-    const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
-    return session ? session->document() : nullptr;
-}
 
 Ks::Document* documentAt(const Ks::HString& path) {
     Item item;
@@ -37,7 +33,7 @@ Ks::Document* findDocument(const QString& text) {
     if (ok)
         return Ks::DocumentMgr::get()->documentBySessionWideId(number);
     if (text == "active")
-        return activeDocument();
+        return Ks::Utility::activeDocument();
     if (Item::isPath(text.toStdString()))
         return documentAt(text.toStdString());
     const auto recorded = Helper::fromText(text.toStdWString()), now = Helper::findNewUuid(recorded);
@@ -52,7 +48,7 @@ Ks::IString nameOf(const Ks::Document* document) {
     if (Ks::TranscriptMgr::get()->recording()) {
         if (const Ks::IString place = Item::toPath(Helper::urnOf(*document)); !place.empty())
             return place;
-        if (document == activeDocument())
+        if (document == Ks::Utility::activeDocument())
             return L"active";
     }
     return Ks::ToIString(to_string(document->identifier()));

@@ -1,6 +1,7 @@
 #include "UI/Commands/Support/CommandRun.h"
 
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Framework/CommandDefinition.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 
@@ -46,11 +47,10 @@ Ks::TextCommandResult documentResult(Ks::Document* document) {
 }
 
 Ks::Document* activeDocument() {
-    const Ks::Document* const current = Ks::DocumentMgr::get()->currentDocument();
-    if (current && current->isNoUI() && !SessionMgr::documentSession(current))
-        return nullptr;
-    const DocumentSession* session = SessionMgr::get(-1, true)->activeDocumentSession();
-    return session ? session->document() : nullptr;
+    Ks::IString ignored;
+    Ks::Document* const meant = Ks::Utility::getDefaultDocument(ignored);
+    const DocumentSession* const shown = SessionMgr::get()->activeDocumentSession();
+    return shown && shown->document() == meant ? meant : nullptr;
 }
 
 }  // namespace Ku::Commands

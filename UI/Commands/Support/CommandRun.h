@@ -27,8 +27,8 @@ private:
 
 Ks::TextCommandResult documentResult(Ks::Document* document);
 
-/// The document of the active window, or null. Also null while the current document is one that a script has
-/// opened without a tab, since the script doesn't mean the design that the user sees then.
+/// The document that a text command means when it names none. Null if the user doesn't see that one, as after
+/// a script has opened it without showing it.
 Ks::Document* activeDocument();
 
 }  // namespace Ku::Commands

@@ -294,8 +294,7 @@ bool show(const OpenDocumentParams& params, Ks::Status& status) {
     Ks::LinkUsers::promote(*params.document);
     if (has(params.commandContext, "openButNotActivateDocument")) {
         // Text commands that name no design still mean the one that the user sees.
-        if (const Ku::DocumentSession* const shown = SessionMgr::get()->activeDocumentSession())
-            Ks::DocumentMgr::get()->currentDocument(shown->document());
+        Ks::DocumentMgr::get()->currentDocument(Ks::Utility::activeDocument());
         return true;
     }
     Ku::DocumentSession* const session = SessionMgr::documentSession(params.document);

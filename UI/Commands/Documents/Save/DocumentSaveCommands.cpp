@@ -172,7 +172,8 @@ Result saveThumbnail(const Parameters& parameters) {
     Ks::StrongRef<Ks::Document> document;
     bool openedHere = false;
     if (file.empty()) {
-        document = activeDocument() ? activeDocument() : Ks::DocumentMgr::get()->currentDocument();
+        Ks::IString reason;
+        document = Ks::Utility::getDefaultDocument(reason);
         if (!document)
             return {1, L"There is no active document to generate thumbnail"};
     } else if (!fs::exists(Ks::toPath(file), ignored)) {

@@ -8,6 +8,7 @@
 #include "Platform/Data/Documents/Shapes.h"
 #include "Platform/Data/Documents/Triangles.h"
 #include "UI/Client/Sessions/SessionMgr.h"
+#include "UI/Commands/Support/CommandRun.h"
 #include "UI/Commands/Support/CommandUtilities.h"
 #include "UI/Commands/Support/SharedWorkflows.h"
 
@@ -32,9 +33,8 @@ Ks::Asset* activeAsset() {
 /// document or if it has no tab.
 Ks::Document* documentOf(const Parameters& parameters, Ks::IString& error) {
     if (parameters.parameters() < 2) {
-        const DocumentSession* const session = SessionMgr::get(-1, true)->activeDocumentSession();
-        error = session ? L"" : L"There is no active document displayed";
-        return session ? session->document() : nullptr;
+        error = activeDocument() ? L"" : L"There is no active document displayed";
+        return activeDocument();
     }
     error = Ks::DocumentNames::whyAmbiguous(parameters[1]);
     if (!error.empty())

@@ -431,7 +431,6 @@ TEST_F(DocumentScripts, DoNotTakeTheShownDesignForTheOneThatTheyHaveOpenedWithou
     Ks::Asset* const shown = Ks::DocumentMgr::get()->currentDocument()->activeAsset();
     shown->create<Ks::Geometry::Body>(Ks::Comp::rootComponentOf(shown), L"Plate")
         ->mesh(Ks::Shapes::box({0, 0, 0}, {4, 2, 1}));
-    run(L"Document.Open " + quoted("quiet.v3d") + L" /NoUI");
     const std::wstring lines[] = {L"KuCommands.ExportCmd " + quoted("shown.stl"),
                                   L"KuCommands.SaveDocumentCmd",
                                   L"KuCommands.SaveDocumentCmd " + quoted("shown.v3d"),
@@ -439,12 +438,17 @@ TEST_F(DocumentScripts, DoNotTakeTheShownDesignForTheOneThatTheyHaveOpenedWithou
                                   L"Document.CopyToDesktop " + quoted("shown.v3z"),
                                   L"Document.RemoveLinks",
                                   L"Document.Rename Other"};
-    for (const std::wstring& line : lines) {
-        const auto result = tryRun(line);
-        EXPECT_EQ(result.code, 1) << Ks::ToHString(line);
-        EXPECT_THAT(Ks::ToHString(result.message + result.status.toString()),
-                    testing::HasSubstr("There is no active document"));
+    for (const wchar_t* const withoutShowing : {L" /NoGraphics", L" /NoUI"}) {
+        run(L"Document.Open " + quoted("quiet.v3d") + withoutShowing);
+        for (const std::wstring& line : lines) {
+            const auto result = tryRun(line);
+            EXPECT_EQ(result.code, 1) << Ks::ToHString(line);
+            EXPECT_THAT(Ks::ToHString(result.message + result.status.toString()),
+                        testing::HasSubstr("There is no active document"));
+        }
+        run(L"Document.Close");
     }
+    run(L"Document.Open " + quoted("quiet.v3d") + L" /NoUI");
     run(L"Document.Activate Untitled");
     run(lines[0]);
     run(L"Document.Open " + quoted("quiet.v3d") + L" /NoUI");
