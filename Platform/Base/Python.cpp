@@ -416,6 +416,20 @@ void takeSignalsBack() {
         ::sigaction(signal, &action, nullptr);
 }
 
+/// Scripts can change the current folder only for themselves: the relative paths of the program and of later
+/// scripts lead to the former one.
+class CurrentFolder {
+public:
+    CurrentFolder() = default;
+    ~CurrentFolder() { std::filesystem::current_path(former_, ignored_); }
+    CurrentFolder(const CurrentFolder&) = delete;
+    CurrentFolder& operator=(const CurrentFolder&) = delete;
+
+private:
+    std::error_code ignored_;
+    const std::filesystem::path former_ = std::filesystem::current_path(ignored_);
+};
+
 /// Keeps the windows painted while Python runs on the user-interface thread.
 class Watch {
 public:
@@ -426,6 +440,7 @@ public:
     }
 
 private:
+    const CurrentFolder folder_;
     const Turn turn_{true};
     const std::jthread clock_{[](const std::stop_token& stop) {
         std::mutex mutex;
@@ -938,6 +953,7 @@ bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
 
 /// Runs a script that the running one has started. What it prints is heard by that one's listener.
 static Status interpretInside(std::string_view code, const HString& name) {
+    const CurrentFolder folder;
     const Lock lock;
     const Turn scripts(true);
     const Owned text(PyBytes_FromStringAndSize(code.data(), Py_ssize_t(code.size())));

@@ -390,6 +390,25 @@ const Ks::TextCommandFunction follow("PythonTest", "Follow", "<function> Keeps a
                                          return Ks::TextCommandResult();
                                      });
 
+TEST(Python, AScriptOrItsFunctionCanChangeTheCurrentFolderOnlyForItself) {
+    const auto before = std::filesystem::current_path(), folder = Tests::newFolder();
+    Ks::Status status;
+    const std::string outer =
+        "import kvn, os\nos.chdir('/')\nkvn.PythonTest.Inside()\nprint(os.getcwd())\n"
+        "kvn.PythonTest.Follow(lambda: os.chdir('/'))";
+    const Ks::TextCommandFunction inside("PythonTest", "Inside", "", "", [&](const auto&) {
+        script("import os\nos.chdir('" + folder.string() + "')", status);
+        return Ks::TextCommandResult();
+    });
+    EXPECT_EQ(script(outer, status), "/\n");
+    EXPECT_TRUE(status.isOk()) << Ks::ToHString(status.toString());
+    EXPECT_EQ(std::filesystem::current_path(), before);
+    ASSERT_TRUE(follower);
+    (*follower)(Ks::JSONNode());
+    follower.reset();
+    EXPECT_EQ(std::filesystem::current_path(), before);
+}
+
 TEST(Python, AFunctionForEventsThatAlwaysFailsIsShownOnce) {
     std::string written;
     std::vector<std::string> shown;
