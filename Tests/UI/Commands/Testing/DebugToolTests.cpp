@@ -231,22 +231,27 @@ TEST_F(DebugTools, CancelAlsoEndsTheScriptThatHasStartedAnother) {
     }
 }
 
-TEST_F(DebugTools, AReplayThatWaitsForASignInLeavesTheWindowsToTheUser) {
+TEST_F(DebugTools, AReplayThatWaitsForASignInLeavesTheWindowsToTheUserAndGoesOnInItsDesign) {
     Ks::BaseAuth::globalInstance()->logOut();
     Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::offline);
     const auto signIn = qScopeGuard([] {
         Ks::BaseAuth::globalInstance()->login(false);
         Ks::OfflineFileCache::get()->offlineStatus(Ks::OfflineFileCache::online);
     });
+    Ks::Document* const ofUser = newDesign(L"Lever");
     const Ks::LongWork::Script replay("steps.txt");
     for (const wchar_t* const line : {L"Transcripting.WaitLogin 1", L"Transcripting.WaitDataPanel 1"}) {
         Ku::SessionMgr::open(design->document.get())->documentSession()->activateDocument();
         bool canSignIn = false;
         QTimer user;
-        user.callOnTimeout([&] { canSignIn = Ks::LongWork::takesInput(); });
+        user.callOnTimeout([&] {
+            canSignIn = Ks::LongWork::takesInput();
+            Ku::SessionMgr::documentSession(ofUser)->activateDocument();
+        });
         user.start(100);
         const auto result = attempt(line);
         EXPECT_TRUE(canSignIn) << Ks::ToHString(result.message);
+        EXPECT_EQ(shown(), design->document.get());
     }
 }
 

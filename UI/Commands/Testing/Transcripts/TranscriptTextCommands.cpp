@@ -9,6 +9,7 @@
 #include "Platform/Data/Documents/RecordedObjects.h"
 #include "Platform/Data/Session/BaseAuth.h"
 #include "UI/Client/Framework/CommandTextCommand.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Dashboard/MainDashboardController.h"
@@ -48,6 +49,22 @@ bool waitFor(const std::function<bool()>& done, int milliseconds) {
     return isDone;
 }
 
+/// Lets the user work in the windows until `done` returns true or the time is over. He may go to another
+/// design meanwhile. The next lines mean the former one, so it is shown again, as it was.
+Result waitForUser(const std::function<bool()>& done, int milliseconds) {
+    const Ks::StrongRef<DocumentSession> former = SessionMgr::get()->activeDocumentSession();
+    const Ks::IString state = CommandTranscript::stateOfDesign();
+    {
+        const Ks::LongWork::TurnOfUser turn;
+        waitFor(done, milliseconds);
+    }
+    if (!former)
+        return {};
+    SessionMgr::activate(former->workspaceIndex());
+    return former->activateDocument() ? Ks::TextCommandMgr::get()->executeCommand(state)
+                                      : Result(1, L"The design of the script was closed.");
+}
+
 Result sleep(const Parameters& parameters) {
     QThread::msleep(unsigned(delay(parameters)));
     return {0, L"Sleep " + parameters[0] + L" ms."};
@@ -73,8 +90,10 @@ Result waitForDataPanel(const Parameters& parameters) {
     };
     const QDeadlineTimer end(patience);
     if (patience > 0 && !Ks::BaseAuth::isGlobalInstanceAuthenticated()) {
-        const Ks::LongWork::TurnOfUser signsIn;
-        waitFor([&] { return isReady() || Ks::BaseAuth::isGlobalInstanceAuthenticated(); }, patience);
+        const Result result =
+            waitForUser([&] { return isReady() || Ks::BaseAuth::isGlobalInstanceAuthenticated(); }, patience);
+        if (result.code != 0)
+            return result;
     }
     return patience > 0 && waitFor(isReady, int(end.remainingTime()))
                ? Result(0, L"Data panel is ready!")
@@ -82,10 +101,11 @@ Result waitForDataPanel(const Parameters& parameters) {
 }
 
 Result waitForLogin(const Parameters& parameters) {
-    const Ks::LongWork::TurnOfUser signsIn;
-    return waitFor(Ks::BaseAuth::isGlobalInstanceAuthenticated, millisecondsToWait(parameters, 60))
-               ? Result(0, L"Account login is reday!")
-               : Result(1, L"Account is not login!");
+    const Result result =
+        waitForUser(Ks::BaseAuth::isGlobalInstanceAuthenticated, millisecondsToWait(parameters, 60));
+    return result.code != 0                                ? result
+           : Ks::BaseAuth::isGlobalInstanceAuthenticated() ? Result(0, L"Account login is reday!")
+                                                           : Result(1, L"Account is not login!");
 }
 
 Result waitWithEvents(const Parameters& parameters) {
