@@ -183,6 +183,36 @@ TEST(TranscriptJourney, a_replay_leaves_folders_alone_that_have_the_name_of_its_
         << *Ks::FileUtil::readTextFile(script.toStdString());
 }
 
+TEST(TranscriptJourney, a_replay_copies_the_design_that_the_recording_has_moved_or_restored) {
+    const auto page = [](const QString& steps) { return "Test.Page veltra-home-tab \"" + steps + "\""; };
+    const QString open = "When I click 'Projects'; And I double-click '%1'; ";
+    const std::pair<const char*, QStringList> cases[]{
+        {"Workshop",
+         {"Test.Dialog projectTree Workshop", "Test.Dialog SaveButton click",
+          page(open.arg("My First Project") +
+               "And I right-click 'Pin'; And I click 'Move'; Then I should not see 'Pin'")}},
+        {"My First Project",
+         {"Test.Answer \"Move to Trash\"",
+          page(open.arg("My First Project") + "And I right-click 'Pin'; And I click 'Move to Trash'; And I "
+                                              "click 'Undo'; And I wait for the page")}}};
+    for (const auto& [place, steps] : cases) {
+        const QString script = textOf(Tests::newFolder() / "copy.txt");
+        const QStringList pin{"Document.Create VeltraAssetType", "Dashboard.SaveCmd First Pin",
+                              "Document.CloseAll"};
+        const auto recorded = Tests::execute(
+            pin + QStringList{"Test.Answer " + script, startRecording} + steps +
+            QStringList{"Test.Dialog okButton click",
+                        page(open.arg(place) +
+                             "And I right-click 'Pin'; And I click 'Copy'; And I wait for the page")});
+        ASSERT_EQ(recorded.status, 0) << recorded.errors;
+        const auto replayed =
+            Tests::execute(pin + QStringList{"Transcripting.Replay " + script, "Store.Tree"});
+        EXPECT_EQ(replayed.status, 0) << replayed.errors;
+        EXPECT_THAT(replayed.output, HasSubstr("\"Pin (2)\""))
+            << *Ks::FileUtil::readTextFile(script.toStdString());
+    }
+}
+
 TEST(TranscriptJourney, a_replay_opens_a_design_whose_tab_was_open_before_the_recording) {
     const auto script = Tests::newFolder() / "tabs.txt";
     Ks::FileUtil::writeFile(script,

@@ -55,12 +55,11 @@ const Ks::TextCommandFunction copyTo{
         return Ks::TextCommandResult(status);
     }};
 
-/// Returns the script line that repeats the user's choice in a dialog.
-Ks::IString answerLine(const Ks::HString& versionUrn, const wchar_t* button, bool drawings = false,
+/// Returns the script line that repeats the user's choice in a dialog. `design` is the path of the version.
+Ks::IString answerLine(const Ks::IString& design, const wchar_t* button, bool drawings = false,
                        bool components = false) {
-    return L"Test.CopyUI " + Ks::Strings::quote(Transcript::Object::toPath(Ks::ToIString(versionUrn))) +
-           (drawings ? L" /includeDrawings" : L"") + (components ? L" /includeExternalComponents" : L"") +
-           L" /" + button;
+    return L"Test.CopyUI " + Ks::Strings::quote(design) + (drawings ? L" /includeDrawings" : L"") +
+           (components ? L" /includeExternalComponents" : L"") + L" /" + button;
 }
 
 bool areCopyDependentServicesDown() {
@@ -252,13 +251,15 @@ private:
                 dialog.clickCopyDrawingsCheckbox();
             dialog.setDestination(std::exchange(recordedDestination, {}));
         }
+        // The dialog makes the copy, and a replay has to find the design before that.
+        const Ks::IString design = Transcript::Object::toPath(Ks::ToIString(version_));
         const bool accepted = runDialog(dialog) != 0;
         // A script doesn't see what the dialog tells.
         if (const Ks::IString why = dialog.whyIncomplete(wantsComponents, wantsDrawings);
             accepted && (wantsComponents || wantsDrawings) && !why.empty())
             Ks::CloudService::CloudFileStore::fireErrorMessage(why);
         const Ks::IString line =
-            answerLine(version_, accepted ? L"okButton" : L"cancelButton",
+            answerLine(design, accepted ? L"okButton" : L"cancelButton",
                        dialog.isCopyDrawingsCheckBoxChecked(), dialog.isChildComponentCheckBoxChecked());
         accepted ? recordCopy(dialog.destination()->id(), line) : CommandTranscript::write(line);
     }
@@ -294,9 +295,10 @@ private:
                    skips = answer == QTDrawingListDialog::skip;
         if (includes || skips)
             QTFolderBrowser::changeIncludeDrawingsState(includes);
-        const Ks::IString line = answerLine(version_, includes ? L"includeDrawingsButton"
-                                                      : skips  ? L"skipDrawingsButton"
-                                                               : L"cancelButton");
+        const Ks::IString line = answerLine(Transcript::Object::toPath(Ks::ToIString(version_)),
+                                            includes ? L"includeDrawingsButton"
+                                            : skips  ? L"skipDrawingsButton"
+                                                     : L"cancelButton");
         // This line is recorded later, together with the folder that the user chooses in the picker.
         if (includes || skips)
             items_[0]["answerLine"] = line;
