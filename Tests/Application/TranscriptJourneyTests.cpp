@@ -213,6 +213,27 @@ TEST(TranscriptJourney, a_replay_copies_the_design_that_the_recording_has_moved_
     }
 }
 
+TEST(TranscriptJourney, a_replay_closes_nothing_after_a_cancelled_close_all_and_goes_on_in_the_same_design) {
+    const auto change = [](const QString& design) {
+        return QStringList{
+            "Document.newDesignFromLocal " + textOf(Tests::sourceFolder() / "Tests/Files/Wedge.stl"),
+            "Dashboard.SaveCmd First " + design, "Selections.Set 6", "KuCommands.RenameCommand Block"};
+    };
+    const QString script = textOf(Tests::newFolder() / "steps.txt");
+    const auto recorded =
+        Tests::execute(QStringList{"Test.Answer " + script, startRecording} + change("Pin") + change("Rod") +
+                       QStringList{"Test.Answer Cancel", "-Commands.Start CloseAllDocumentTabsCommand",
+                                   "Dashboard.SaveCmd Second", "Asset.List"});
+    ASSERT_EQ(recorded.status, 0) << recorded.errors;
+    const auto replayed = Tests::execute({"Transcripting.Replay " + script, "Asset.List"});
+    EXPECT_EQ(replayed.status, 0) << replayed.errors;
+    for (const auto& output : {recorded.output, replayed.output})
+        EXPECT_THAT(output,
+                    testing::AllOf(testing::ContainsRegex("name: Rod,[^\n]*Dirty"), HasSubstr("name: Pin,"),
+                                   testing::Not(testing::ContainsRegex("name: Pin,[^\n]*Dirty"))))
+            << *Ks::FileUtil::readTextFile(script.toStdString());
+}
+
 TEST(TranscriptJourney, a_replay_opens_a_design_whose_tab_was_open_before_the_recording) {
     const auto script = Tests::newFolder() / "tabs.txt";
     Ks::FileUtil::writeFile(script,

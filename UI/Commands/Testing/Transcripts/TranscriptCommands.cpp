@@ -85,8 +85,10 @@ private:
         const Ks::Document* const design = activeDesign();
         if (!TranscriptMgr::get()->recording() || before.empty() || !design || design == before.mapped())
             return;
-        // The line of any other command names the design to which it leads.
-        if (event.commandDefinition()->id() == L"CloseDocumentCommand") {
+        // The line of any other command names the design to which it leads. If the user cancels Close All, he
+        // stays in the design about which he was asked.
+        const Ks::IString& command = event.commandDefinition()->id();
+        if (command == L"CloseDocumentCommand" || command == L"CloseAllDocumentTabsCommand") {
             const Ks::IString line = openingLine(*design);
             CommandTranscript::write(
                 line.empty() ? L"Transcripting.Activate " +

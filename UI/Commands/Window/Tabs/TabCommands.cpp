@@ -1,5 +1,6 @@
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Windows/ApplicationBar.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
@@ -25,6 +26,9 @@ void closeAllTabs(const CommandContext&, Ks::Status& status) {
     const AssetSession* const session = context.assetSession();
     CommandMgr* const manager = session ? session->commandManager() : CommandMgr::get();
     status = manager->executeCommand(L"CloseAllDocumentsCommand", context);
+    // The user has cancelled it. A replay would close the designs without a question.
+    if (status.exitCode() != 0)
+        CommandTranscript::drop();
 }
 
 /// In recordings, the design's own command to close it gets a line instead.
