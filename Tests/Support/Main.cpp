@@ -80,7 +80,7 @@ private:
         Ks::CircuitBreakerMonitor::get()->resetCircuitBreaker();
     }
     static void beginNewRun() {
-        Ku::CommandTranscript::release();
+        Ku::CommandTranscript::release(false);
         Ks::LiveUpdateBase::get()->requestRestart(false);
         Ks::ApplicationOptions::setTryGetInterceptor(nullptr);
         Ks::NotificationStore::get()->clearNotifications();

@@ -26,10 +26,21 @@ using Ks::Strings::quote;
 /// The buttons that the user has pressed in message boxes.
 using BoxAnswers = std::vector<Ks::IString>;
 
+/// The lines since the exit began, only written if the user cancels it. Unset at other times.
+std::optional<std::vector<std::pair<Ks::IString, BoxAnswers>>> held;
+
 /// Writes the answers. They are recorded before the line whose command shows the boxes.
 void writeAnswers(const BoxAnswers& answers) {
     for (const Ks::IString& button : answers)
         Ks::TranscriptMgr::get()->write(L"Transcripting.Answer " + quote(button));
+}
+
+/// Writes the answers, and returns true if the line has to be written, too. During an exit, holds both.
+bool isDue(const Ks::IString& line, const BoxAnswers& answers) {
+    if (held)
+        return held->emplace_back(line, answers), false;
+    writeAnswers(answers);
+    return true;
 }
 
 class Line : public Ks::TranscriptTrigger {
@@ -41,8 +52,8 @@ public:
 
 private:
     bool onCreateTextCommandTranscriptEntry(Ks::IString& line) override {
-        writeAnswers(answers_);
-        return line = text_, !line.empty();
+        line = text_;
+        return !line.empty() && isDue(line, answers_);
     }
     const Ks::IString text_;
     const BoxAnswers answers_;
@@ -51,9 +62,6 @@ private:
 Ks::IString lineOf(const CommandInputBase& input) {
     return L"Commands.SetInput " + quote(input.info()->key()) + L" " + quote(input.valueText());
 }
-
-/// The lines of commands since the exit began, only written if the user cancels it. Unset at other times.
-std::optional<std::vector<std::pair<Ks::IString, BoxAnswers>>> held;
 
 /// Records the run of a command as a line that runs it again.
 class CommandTrigger : public Ks::TranscriptTrigger {
@@ -98,11 +106,7 @@ private:
         }
         const bool recorded = !dropped && !(lackedDesign_ && lacksDesign()) &&
                               context.executionBehavior() != CommandTranscript::unrecorded;
-        if (recorded && held)
-            return held->emplace_back(line, boxAnswers), false;
-        if (recorded)
-            writeAnswers(boxAnswers);
-        return isWritten_ = recorded;
+        return isWritten_ = recorded && isDue(line, boxAnswers);
     }
 
     /// Without an open design, a command like Undo does nothing. In a replay, it would change a design of the
@@ -282,13 +286,18 @@ void CommandTranscript::hold() {
     held.emplace();
 }
 
-void CommandTranscript::release() {
+void CommandTranscript::writeHeld() {
     if (!held)
         return;
-    for (const auto& [line, answers] : *held) {
+    for (const auto& [line, answers] : std::exchange(*held, {})) {
         writeAnswers(answers);
         Ks::TranscriptMgr::get()->write(line);
     }
+}
+
+void CommandTranscript::release(bool isCancelled) {
+    if (isCancelled)
+        writeHeld();
     held.reset();
 }
 

@@ -26,9 +26,12 @@ void dropAnswers();
 /// Leaves out the running command, usually because it has done nothing.
 void drop();
 /// Leaving the program closes its designs. That is recorded only if the user cancels the exit: from `hold` on
-/// the lines of commands are collected, and `release` writes them.
+/// the lines are collected, and `release` writes them or drops them.
 void hold();
-void release();
+void release(bool isCancelled);
+/// Writes the lines that were collected so far. Has to be called before a line that also counts if the user
+/// leaves, such as that of a save.
+void writeHeld();
 /// Records a step that isn't a command. Nothing is written if a recorded command causes the step, since its
 /// line repeats it.
 void write(const Ks::IString& line);

@@ -123,6 +123,7 @@ bool ExitApplicationCmdDef::shouldCancelExitApplication() {
             return true;
         }
     }
+    CommandTranscript::release(false);
     return false;
 }
 
@@ -131,7 +132,7 @@ bool ExitApplicationCmdDef::cancelApplicationShutdownProcess() {
     if (OperationContext::isOperationActive(OperationContext::eApplicationExit))
         OperationContext::endOperation(OperationContext::eApplicationExit, L"Cancel Application Exit");
     Ks::CloudService::CloudFileStore::get()->startUploadThreads();
-    CommandTranscript::release();
+    CommandTranscript::release(true);
     appLog(LogType::information, "Cancel shut down process (1)");
     return false;
 }

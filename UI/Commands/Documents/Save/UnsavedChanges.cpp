@@ -179,6 +179,7 @@ OpCode recorded(Ks::Document* document, DocumentSession* session, bool saveAs,
     if (document->isCloud() && asks)
         add(argumentName("ConfigSaveState"), answerAboutConfigurations(document, isNew));
     const Ks::IString command = document->isCloud() ? L"CyclonSave" : L"SaveDocument";
+    CommandTranscript::writeHeld();
     transcripts->write(L"Commands.Start " + command + (saveAs ? L"AsCommand" : L"Command") + words);
     return result;
 }

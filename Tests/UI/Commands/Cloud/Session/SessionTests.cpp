@@ -549,6 +549,10 @@ TEST_F(Session, ACancelledExitClosesNothingAndForgetsTheAnswers) {
         EXPECT_TRUE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
         EXPECT_EQ(documents->documents(), 3);
     }
+    EXPECT_THAT(*Ks::FileUtil::readTextFile(file),
+                testing::MatchesRegex("(Commands.Start \"CurrentlyOpenDocumentsCommand\"[^\n]*\n"
+                                      "Transcripting.Restore[^\n]*\n)+"))
+        << "a replay must show each design before it restores its state";
     for (int design = 0; design < 2; ++design)
         answer(L"Don't Save");
     EXPECT_FALSE(Ku::Commands::ExitApplicationCmdDef::shouldCancelExitApplication());
