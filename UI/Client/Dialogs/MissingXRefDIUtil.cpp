@@ -16,6 +16,7 @@
 #include "UI/Client/Commands/ClientCommands.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 
@@ -104,7 +105,7 @@ void findReferences(const Ks::Document* document) {
     DocumentSession* const session = document ? SessionMgr::documentSession(document) : nullptr;
     if (!session)
         return;
-    session->activateDocument();
+    CommandTranscript::activate(*session);
     CommandDefinitionMgr::get()->executeCommand(L"VeltraComputeUnresolvedCommand",
                                                 CommandContext::activeContext(CommandContext::menu));
 }
@@ -119,6 +120,13 @@ Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>&
                         Ks::Network::EC::eOfflineState);
         return status;
     }
+    const Ks::JSONNode request;
+    for (const Ks::HString& lineage : lineages) {
+        const Ks::JSONNode item;
+        item["id"] = lineage;
+        request["items"].push_back(item);
+    }
+    const Ks::IString line = CommandTranscript::workflow("restore_items", request);
     if (!lineages.empty())
         Ks::LongWork::run(text("RestoringReferences", "Restoring designs"),
                           [&](const Ks::Progress& progress) {
@@ -131,6 +139,8 @@ Ks::Status restore(const Ks::Document* document, const std::vector<Ks::HString>&
                                   status += answer.isOk() ? Ks::DesignStates::restore(lineage) : answer;
                               }
                           });
+    if (!lineages.empty() && status.isOk())
+        CommandTranscript::write(line);
     findReferences(document);
     return status;
 }

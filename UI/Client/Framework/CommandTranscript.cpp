@@ -14,6 +14,7 @@
 #include "UI/Client/Sessions/ActiveAssetUtils.h"
 #include "UI/Client/Sessions/AssetSession.h"
 #include "UI/Client/Sessions/SelectionMgr.h"
+#include "UI/Client/Windows/Typing.h"
 
 #include <sstream>
 
@@ -303,6 +304,17 @@ void CommandTranscript::release(bool isCancelled) {
 
 void CommandTranscript::write(const Ks::IString& line) {
     Line{line};
+}
+
+bool CommandTranscript::activate(DocumentSession& session) {
+    if (session.isActive() || !Ks::TranscriptMgr::get()->recording())
+        return session.activateDocument();
+    // What the user is typing belongs to the design that he leaves, so its line has to come first.
+    Typing::take();
+    write(L"Transcripting.Activate " + quote(typed(static_cast<Ks::Object*>(&session))));
+    const bool isShown = session.activateDocument();
+    write(stateOfDesign());
+    return isShown;
 }
 
 Ks::IString CommandTranscript::stateOfDesign() {

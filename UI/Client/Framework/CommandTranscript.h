@@ -9,6 +9,7 @@ class Selection;
 namespace Ku {
 
 class CommandInputEvent;
+class DocumentSession;
 
 /// Writes recordings. Each scriptable command becomes a line with its arguments, and so does everything that
 /// the user selects and enters into a command's dialog. Without a recording, nothing is written.
@@ -35,6 +36,9 @@ void writeHeld();
 /// Records a step that isn't a command. Nothing is written if a recorded command causes the step, since its
 /// line repeats it.
 void write(const Ks::IString& line);
+/// Shows the design, since the user has clicked on its tab, a notice or a link, and records this. Returns
+/// false if it can't be shown now.
+bool activate(DocumentSession& session);
 /// The line that restores what is edited in place in the active design, and what is selected there. It has to
 /// follow each line that shows another design: in a replay, the user may have left that in another state.
 Ks::IString stateOfDesign();

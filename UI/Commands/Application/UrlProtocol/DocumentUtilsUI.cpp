@@ -15,6 +15,7 @@
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Dialogs/NotificationMsgBoard.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Support/AnalyticsMgr.h"
 #include "UI/Client/Windows/WorkspaceWindow.h"
@@ -166,7 +167,7 @@ void showInDataPanel(const Link& link) {
     if (const auto sessions = SessionMgr::documentSessions(); sessions.empty())
         NewDocumentCmd::executeCreateNewDocumentTask({.inMainQueue = false, .defaultWithoutPrompt = true});
     else if (HomeTabSelectionUtility::isHomeTabShown())
-        sessions.front()->activateDocument();
+        CommandTranscript::activate(*sessions.front());
     const Ks::JSONNode item;
     item["lineageUrn"] = link.lineageUrn;
     for (const char* key : {"time", "historyChangeId"}) {

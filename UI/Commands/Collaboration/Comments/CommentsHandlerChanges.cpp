@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Documents/DistinctNames.h"
 #include "UI/Client/Dialogs/MessageBox.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Framework/UIOptionGroups.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Collaboration/Comments/ActivityFeedController.h"
@@ -245,7 +246,7 @@ void CommentsHandler::onActivateNotification(Ks::ActivateNotificationEvent& even
             ActivityFeedController::get()->expandIfCollapsed();
         return;
     }
-    if (!SessionMgr::documentSession(document)->activateDocument())
+    if (!CommandTranscript::activate(*SessionMgr::documentSession(document)))
         return;
     ActivityFeedController::get()->expandIfCollapsed();
     refreshDocumentComments(CommentedDesign::active());

@@ -8,6 +8,7 @@
 #include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/MissingXRefDIUtil.h"
 #include "UI/Client/Framework/CommandMgr.h"
+#include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Support/Localized.h"
@@ -161,7 +162,7 @@ private:
         notice.linkAction = [document = Ks::PassiveRef<Ks::Document>(document)] {
             if (DocumentSession* const session =
                     document ? SessionMgr::documentSession(document.get()) : nullptr) {
-                session->activateDocument();
+                CommandTranscript::activate(*session);
                 CommandDefinitionMgr::get()->executeCommand(
                     L"XRefsBUComputeCmd", CommandContext::activeContext(CommandContext::click));
             }

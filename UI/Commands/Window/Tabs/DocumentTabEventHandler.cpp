@@ -3,7 +3,6 @@
 #include "Platform/Base/Flags.h"
 #include "Platform/Base/OperationContext.h"
 #include "Platform/Base/Product.h"
-#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
@@ -15,7 +14,6 @@
 #include "UI/Client/Framework/CommandTranscript.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Windows/IAssetShell.h"
-#include "UI/Client/Windows/Typing.h"
 #include "UI/Commands/Collaboration/Presence/CollaborationUtil.h"
 #include "UI/Commands/Documents/Close/CloseAllDocumentsCommand.h"
 #include "UI/Commands/Support/Localized.h"
@@ -72,16 +70,8 @@ void DocumentTabEventHandler::onActivate() {
     if (CloseAllDocumentsCmd::isTheActiveCommand() || isClosing())
         return;
     DocumentSession* const session = SessionMgr::documentSession(document_.get());
-    if (!session || session == SessionMgr::get(window_)->activeDocumentSession())
-        return;
-    // What the user is typing belongs to the design that he leaves, so its line has to come first.
-    Typing::take();
-    if (Ks::TranscriptMgr::get()->recording())
-        CommandTranscript::write(L"Transcripting.Activate " + Ks::Strings::quote(CommandTranscript::typed(
-                                                                  static_cast<Ks::Object*>(session))));
-    session->activateDocument();
-    if (Ks::TranscriptMgr::get()->recording())
-        CommandTranscript::write(CommandTranscript::stateOfDesign());
+    if (session && session != SessionMgr::get(window_)->activeDocumentSession())
+        CommandTranscript::activate(*session);
 }
 
 bool DocumentTabEventHandler::onCloseRequested() {

@@ -2,6 +2,7 @@
 #include "Platform/Base/Base64.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/OS.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Base/Uri.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
@@ -1116,6 +1117,46 @@ TEST_F(AssemblyWithComponent, TellsOfEachNewVersionOfItsComponent) {
     EXPECT_FALSE(notice(L"outOfDate"));
     EXPECT_EQ(componentOf(rack)->targetComponent()->asset()->document()->url(),
               ToIString(Store::versionId(lineage, 3)));
+}
+
+TEST_F(AssemblyWithComponent, IsShownByAReplayIfTheUserHasClickedOnItsNotice) {
+    Document* const other = design("Lever " + pinName);
+    colleague("save");
+    Tests::waitUntil([] { return notice(L"outOfDate").has_value(); });
+    ASSERT_TRUE(notice(L"outOfDate"));
+    ASSERT_EQ(shown(), other);
+    const auto script = Tests::newFolder() / "steps.txt";
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
+    notice(L"outOfDate")->linkAction();
+    ASSERT_TRUE(TranscriptMgr::get()->endRecording().isOk());
+    ASSERT_EQ(shown(), rack);
+
+    activate(other);
+    Status status;
+    TranscriptMgr::get()->replay(script, status);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString()) << *FileUtil::readTextFile(script);
+    EXPECT_EQ(shown(), rack);
+}
+
+TEST_F(AssemblyWithComponent, IsRestoredAndOpenedByAReplayIfTheUserHasDoneSoWithANotice) {
+    const auto script = Tests::newFolder() / "steps.txt";
+    const auto loseComponent = [this] {
+        closeAll();
+        colleague("trash");
+    };
+    loseComponent();
+    EXPECT_NE(attempt("Commands.Start CyclonOpenAttachmentCommand fileUri string::" + lineage).code, 0);
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
+    NotificationStore::get()->activate(notice(L"openAttachment_MissingDesign").value().id);
+    Tests::waitUntil([] { return shown() != nullptr; });
+    ASSERT_TRUE(TranscriptMgr::get()->endRecording().isOk());
+
+    loseComponent();
+    Status status;
+    TranscriptMgr::get()->replay(script, status);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString()) << *FileUtil::readTextFile(script);
+    ASSERT_TRUE(shown());
+    EXPECT_EQ(ToHString(shown()->lineageId()), lineage);
 }
 
 TEST_F(AssemblyWithComponent, IsUpdatedTogetherWithItsOwnTabWhileTheUserSeesTheAssembly) {
