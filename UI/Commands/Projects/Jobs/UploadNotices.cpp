@@ -283,8 +283,9 @@ void QTJobManagerDlg::showCancelStalledJobsPreviousVersionNotFound(
                "including previous stalled jobs?"),
         {names}));
     const int goOn =
-        box.addButton(localizedString("ContinueCancelStalledJobsVersionNotFoundText", "Continue"), true);
-    box.addButton(localizedString("StopCancelStalledJobsVersionNotFoundText", "Cancel"));
+        box.addButton(localizedString("ContinueCancelStalledJobsVersionNotFoundText", "Continue"));
+    // The box can appear while the user is typing.
+    box.addButton(localizedString("StopCancelStalledJobsVersionNotFoundText", "Cancel"), true);
     if (box.show() != goOn)
         return;
     for (const auto& job : unfinishedSaves(designs))

@@ -9,6 +9,7 @@
 #include "Tests/UI/Commands/Projects/Upload/Uploads.h"
 #include "UI/Client/Cloud/OptionFiles.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
+#include "UI/Client/Dialogs/MessageBoxDetails.h"
 #include "UI/Commands/Cloud/Session/OptionsUpload.h"
 #include "UI/Commands/Documents/New/QTDocumentTypeSelectorDialog.h"
 #include "UI/Commands/Projects/Jobs/JobTree.h"
@@ -168,10 +169,19 @@ protected:
 
     Dialog& dialog = *Dialog::get();
     std::vector<Ks::HString> opened;
-    std::string message;
+    std::string message, defaultButton;
 
 private:
-    void messageBoxShown(Ku::MessageBoxEvent& event) override { message = Ks::ToHString(event.box->text()); }
+    void messageBoxShown(Ku::MessageBoxEvent& event) override {
+        message = Ks::ToHString(event.box->text());
+        const auto* const before = dynamic_cast<const Ku::MessageBoxShowEvent*>(&event);
+        if (!before)
+            return;
+        for (const auto& button : before->getDetails().buttons) {
+            if (button.isDefault)
+                defaultButton = Ks::ToHString(button.label);
+        }
+    }
 };
 
 TEST_F(JobStatus, OpensForNewJobsAndFollowsThem) {
@@ -474,6 +484,7 @@ TEST_F(JobStatus, StalledSavesCanBeCancelledAndSavedAgain) {
     saveChange(arm, L"Hand");
     waitUntil([&] { return !message.empty(); });
     EXPECT_THAT(message, testing::StartsWith("Arm.v3d failed to upload"));
+    EXPECT_EQ(defaultButton, "Cancel") << "a key that the user is just typing must not cancel his uploads";
     EXPECT_THAT(rows(), ElementsAre("Arm.v3d: Failed", "Arm.v3d: Failed", "Leg.v3d: "));
     EXPECT_TRUE(arm->isDirty());
 
