@@ -54,7 +54,7 @@ Result openFromProject(const Ks::HString& urn) {
 }
 
 /// Opens a design for scripts that only read it. With `noGraphics`, it is loaded without preparing its first
-/// picture, and with `noUI` it gets no tab.
+/// picture, and with `noUI` it gets no tab. If it has one already, that is shown.
 Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
     Ks::Status status;
     Ks::Document* const document = Ks::openFile(Ks::ToIString(file), noUI, noGraphics, status);
@@ -64,7 +64,11 @@ Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
         return Result(status.isError()
                           ? status
                           : Ks::Status(Ks::StatusCode::makeError(L"Failed in opening the document.")));
-    if (!noUI && !SessionMgr::documentSession(document)) {
+    // The script's next lines mean this design, and many commands use the one that is shown.
+    DocumentSession* const session = SessionMgr::documentSession(document);
+    if (session && !session->activateDocument())
+        return {1, L"The document can't be shown now."};
+    if (!noUI && !session) {
         document->isNoUI(false);
         Ks::DocumentEvent event(document, Ks::Event::after);
         Ks::DocumentEventSource::get()->fireDocumentFullyOpened(event);

@@ -464,6 +464,24 @@ TEST_F(DocumentScripts, DoNotTakeTheShownDesignForTheOneThatTheyHaveOpenedWithou
     run(L"KuCommands.SaveDocumentCmd " + quoted("holder.v3d"));
 }
 
+TEST_F(DocumentScripts, GoOnWithAnOpenDesignThatTheyOpenAgainWithoutATab) {
+    const auto create = [this](const char* name) {
+        run(L"Document.Create VeltraAssetType");
+        run(L"Document.Save " + quoted(name));
+        return Ks::DocumentMgr::get()->currentDocument();
+    };
+    Ks::Document *const lamp = create("lamp"), *const shown = create("shown");
+    for (const wchar_t* const flag : {L" /NoUI", L" /NoGraphics"}) {
+        run(L"Document.Activate shown");
+        lamp->markDirty(false);
+        shown->markDirty(false);
+        run(L"Document.Open " + quoted("lamp.v3d") + flag);
+        run(L"KuCommands.SaveDocumentCmd");
+        EXPECT_FALSE(lamp->isDirty());
+        EXPECT_TRUE(shown->isDirty());
+    }
+}
+
 TEST_F(DocumentScripts, TellWhatDesignsConsistOf) {
     run(L"Document.Create VeltraAssetType");
     std::filesystem::create_directory(folder / "parts");
