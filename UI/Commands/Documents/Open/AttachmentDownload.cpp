@@ -168,8 +168,9 @@ bool AttachmentOpening::isBlockedDrawing(bool& isRestored) const {
         if (!relationship.isMissingXRef() &&
             !Ks::MissingXRefUtil::MissingXRefMockHelper::find(relationship.getToUrn()))
             continue;
-        // The drawing has its views, so it outlives its design.
-        if (reason && Ks::DesignState(*reason).isDeleted())
+        // The drawing has its views, so it can be read without a design that the user can't get back.
+        const Ks::DesignState state = reason ? Ks::DesignState(*reason) : Ks::DesignState();
+        if (state.isDeleted() || (state.isInTrash() && !state.mayRestore))
             continue;
         const Ks::IString design = Ks::ToIString(relationship.attributeValue("toDocDisplayName"));
         isRestored = Ks::CloudBrowser::Aggregator::get()->getUIHelperInterface()->showBlockDialogForDrawing(

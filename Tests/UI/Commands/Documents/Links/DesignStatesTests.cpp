@@ -753,6 +753,18 @@ TEST_F(AssemblyWithComponent, IsOfferedForRestorationAsSoonAsItIsInTheTrash) {
     }
 }
 
+TEST_F(AssemblyWithComponent, KeepsItsDrawingClosedOnlyIfTheUserCanRestoreIt) {
+    const HString drawing = ToHString(drawingOf(pin, "Sheet " + pinName)->lineageId());
+    closeAll();
+    colleague("trash");
+    EXPECT_FALSE(open(drawing));
+    ASSERT_TRUE(service.trashItem(lineage, false).isOk());
+    colleague("role reader");
+    colleague("trash");
+    settle();
+    EXPECT_TRUE(open(drawing));
+}
+
 TEST_F(AssemblyWithComponent, IsRestoredFromADesignThatShowsTheAssembly) {
     const HString id = ToHString(design("Hall " + pinName, {rack})->lineageId());
     closeAll();
