@@ -56,16 +56,20 @@ std::vector<Store::Recent> withWaiting(std::vector<Store::Recent> waiting, std::
 }
 
 /// Returns the files that the user has opened. Offline this list is complete, but the data of each file are
-/// the last known ones.
+/// the last known ones: what others have deleted since is still listed.
 std::vector<Store::Recent> recents() {
-    auto opened = [] {
+    const bool isOnline = Browser::get()->isOnline();
+    auto opened = [&] {
         const LastKnownData everything(false);
-        return service().recents(std::numeric_limits<int>::max());
+        return service().recents(std::numeric_limits<int>::max(), !isOnline);
     }();
-    for (Store::Recent& recent : opened) {
-        if (const auto known = Browser::get()->isOnline() ? std::nullopt : service().item(recent.id))
+    if (isOnline)
+        return opened;
+    std::erase_if(opened, [](Store::Recent& recent) {
+        if (const auto known = service().item(recent.id))
             static_cast<Store::Item&>(recent) = *known;
-    }
+        return recent.trashed;
+    });
     return opened;
 }
 

@@ -148,7 +148,7 @@ public:
     std::vector<Store::Reference> usedByVersion(const HString& versionId) const;
 
     // ---- data of the user
-    std::vector<Store::Recent> recents(int limit = 1000) const;
+    std::vector<Store::Recent> recents(int limit = 1000, bool evenTrashed = false) const;
     Status addRecent(const HString& itemId);
     Status removeRecent(const HString& itemId);
 

@@ -427,10 +427,11 @@ std::vector<Reference> LocalService::usedByVersion(const HString& versionId) con
     });
 }
 
-std::vector<Recent> LocalService::recents(int limit) const {
+std::vector<Recent> LocalService::recents(int limit, bool evenTrashed) const {
     return data_->read([&](Database& db) {
         const HString user = data_->actor();
-        auto items = db.all<Recent>("WHERE user = ? AND trashed = 0 ORDER BY used DESC LIMIT ?", user, limit);
+        auto items = db.all<Recent>("WHERE user = ? AND (trashed = 0 OR ?) ORDER BY used DESC LIMIT ?", user,
+                                    evenTrashed, limit);
         std::map<HString, bool> readable;
         std::erase_if(items, [&](const Item& item) {
             const auto [known, isNew] = readable.try_emplace(item.folderId);

@@ -765,6 +765,17 @@ TEST_F(AssemblyWithComponent, KeepsItsDrawingClosedOnlyIfTheUserCanRestoreIt) {
     EXPECT_TRUE(open(drawing));
 }
 
+TEST_F(AssemblyWithComponent, StaysInRecentWhileTheUserCannotKnowThatItWasDeleted) {
+    const auto isListed = [this] {
+        return ticket("get_recent_items", "{}").find("\"id\":\"" + lineage) != HString::npos;
+    };
+    online(false);
+    colleague("trash");
+    EXPECT_TRUE(isListed());
+    online(true);
+    EXPECT_FALSE(isListed());
+}
+
 TEST_F(AssemblyWithComponent, IsRestoredFromADesignThatShowsTheAssembly) {
     const HString id = ToHString(design("Hall " + pinName, {rack})->lineageId());
     closeAll();
