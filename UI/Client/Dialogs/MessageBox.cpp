@@ -218,8 +218,7 @@ bool ScriptedAnswers::take(Ks::IString& answer) {
     return true;
 }
 
-/// The text of a message box for scripts, in one line.
-static Ks::IString plainText(const Ks::IString& rich) {
+Ks::IString MessageBox::plainText(const Ks::IString& rich) {
     return QTextDocumentFragment::fromHtml(Ks::toQString(rich)).toPlainText().simplified().toStdWString();
 }
 
@@ -228,7 +227,7 @@ void ScriptedAnswers::refuse(const Ks::IString& question, const Ks::IString& ans
     const bool isOfEarlierRun =
         Ks::TranscriptMgr::get()->step() == 0 && !Ks::TextCommandMgr::get()->runningTextCmds();
     Ks::TextCommandMgr::get()->fail(
-        L"Nobody has answered \"" + plainText(question) + L"\". " +
+        L"Nobody has answered \"" + MessageBox::plainText(question) + L"\". " +
         (isOfEarlierRun ? L"A script with nothing but the answer does: " : L"A line before this one does: ") +
         answer);
 }

@@ -64,6 +64,8 @@ public:
     const Ks::IString& title() const { return title_; }
     const Ks::IString& text() const { return text_; }
     std::vector<Ks::IString> buttons() const;
+    /// Returns a rich text for scripts, in one line.
+    static Ks::IString plainText(const Ks::IString& rich);
 
     /// Show a box with OK.
     static int error(const Ks::IString& text, const Ks::IString& title = {}) {

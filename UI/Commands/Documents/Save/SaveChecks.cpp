@@ -36,6 +36,18 @@ bool refuse(const Ks::Document* document, Ks::Status& status, const char* code) 
     return false;
 }
 
+/// Does the same for a design that isn't saved because of these components.
+bool refuse(const Ks::Document* document, const std::vector<const Ks::Document*>& components,
+            Ks::Status& status, const char* code) {
+    status.addError(MessageBox::plainText(localizedString(
+                        "NotSavedForComponents",
+                        "%1% was not saved, since your changes to its components can't be saved now:%2%",
+                        shownName(document), listOfUnsaved(components))),
+                    code);
+    status.reported(true);
+    return false;
+}
+
 /// Asks whether the design may replace an ordinary file that was changed since the design was opened. A
 /// component is saved to its file even if its assembly gets another one, so Save As doesn't help there.
 bool passesNewerFile(Ks::Document* document, bool isComponent) {
@@ -99,8 +111,9 @@ bool checkSavable(const Ks::Document* document, Ks::Status& status) {
     if (savesComponents || !tellWhyUnsavable(document))
         return true;
     const auto components = unsavableComponents(document);
-    return refuse(Ks::Utility::mustBeSaved(*document) || components.empty() ? document : components.front(),
-                  status, "READ_ONLY");
+    return Ks::Utility::mustBeSaved(*document) || components.empty()
+               ? refuse(document, status, "READ_ONLY")
+               : refuse(document, components, status, "READ_ONLY");
 }
 
 bool checkComponents(const Ks::Document* document, Ks::Status& status, bool isStored) {
@@ -109,7 +122,7 @@ bool checkComponents(const Ks::Document* document, Ks::Status& status, bool isSt
         return true;
     // Nobody reads the notices of an automated run.
     if (ScriptedAnswers::get()->automated())
-        return refuse(components.front(), status, "READ_ONLY");
+        return refuse(document, components, status, "READ_ONLY");
     const auto saved = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), isStored);
     if (std::ranges::count(saved, document) == 0)
         return tellUnsavableComponents(document);

@@ -776,6 +776,22 @@ TEST_F(AssemblyWithComponent, StaysInRecentWhileTheUserCannotKnowThatItWasDelete
     EXPECT_FALSE(isListed());
 }
 
+TEST_F(AssemblyWithComponent, IsNamedToAScriptWithItsAssemblyAndWhatHelpsWhenItCannotBeSaved) {
+    colleague("lock");
+    settle();
+    addBody(pin, L"Rod", 2);
+    activate(rack);
+    for (const bool isChanged : {false, true}) {
+        if (isChanged)
+            addBody(rack, L"Rod", 2);
+        const auto result = attempt("Dashboard.SaveCmd Saved");
+        EXPECT_TRUE(result.status.matchingError("READ_ONLY"));
+        EXPECT_THAT(ToHString(result.message),
+                    testing::AllOf(HasSubstr(ToHString(rack->displayName()) + " was not saved"),
+                                   HasSubstr(pinName + ": It is locked"), HasSubstr("Save As and Replace")));
+    }
+}
+
 TEST_F(AssemblyWithComponent, IsRestoredFromADesignThatShowsTheAssembly) {
     const HString id = ToHString(design("Hall " + pinName, {rack})->lineageId());
     closeAll();
