@@ -33,8 +33,9 @@ namespace Ku {
 
 namespace {
 
-/// Says at the mouse why a name can't be entered. The user may already be typing it, so all keys go here
-/// until he presses Enter or Escape, or clicks: otherwise the letters would run commands.
+/// Says at the mouse why a name can't be entered. The user may already be typing it, so the keys go here
+/// until he presses Enter or Escape, or clicks: otherwise the letters would run commands. Shortcuts that
+/// don't edit text, such as Ctrl+S, close it and work as usual.
 class RenameRefusal : public QLabel {
 public:
     explicit RenameRefusal(const Ks::IString& reason)
@@ -47,6 +48,20 @@ public:
     }
 
 private:
+    bool event(QEvent* event) override {
+        if (event->type() == QEvent::ShortcutOverride && !isForText(static_cast<QKeyEvent*>(event)))
+            close();
+        return QLabel::event(event);
+    }
+    static bool isForText(QKeyEvent* event) {
+        // Ctrl and Alt together are AltGr, which types characters.
+        constexpr auto both = Qt::ControlModifier | Qt::AltModifier;
+        if ((event->modifiers() & both) != Qt::ControlModifier || event->key() >= Qt::Key_Escape)
+            return true;
+        // A text field accepts the shortcuts that it uses itself.
+        QLineEdit().event(event);
+        return event->isAccepted();
+    }
     void keyPressEvent(QKeyEvent* event) override {
         if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter || event->key() == Qt::Key_Escape)
             close();

@@ -12,6 +12,7 @@
 #include "UI/Client/Canvas/SnapAndGridManager.h"
 #include "UI/Client/Commands/SelectionFilterCommand.h"
 #include "UI/Client/Commands/UndoRedoCommands.h"
+#include "UI/Client/Framework/CommandEvents.h"
 #include "UI/Client/Framework/InputControl.h"
 #include "UI/Client/Framework/InputEvents.h"
 #include "UI/Client/Framework/InteractiveCommand.h"
@@ -21,6 +22,7 @@
 #include "UI/Client/Toolbars/Menus.h"
 #include "UI/Commands/Support/CommandUtilities.h"
 
+#include <QtCore/QPointer>
 #include <QtTest/QTest>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QTreeView>
@@ -128,6 +130,36 @@ TEST_F(Editing, ANameForWhatCannotBeRenamedDoesNotRunCommands) {
         QTest::keyClick(typing(), Qt::Key_Return);
         EXPECT_FALSE(QApplication::activePopupWidget());
     }
+}
+
+TEST_F(Editing, ShortcutsWorkWhileANoticeRefusesANameButThoseForTextDoNothing) {
+    struct Commands : Ku::CommandEventSite {
+        Commands() { Ku::CommandEventSource::get()->subscribe(this); }
+        void commandDefinitionPreExecute(Ku::CommandEvent& event) override {
+            started.push_back(event.commandDefinition()->id());
+        }
+        std::vector<Ks::IString> started;
+    } commands;
+    auto* const window = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    window->show();
+    const auto press = [&](Qt::Key key) {
+        QApplication::setActiveWindow(window);
+        if (!QApplication::activePopupWidget())
+            Ku::BrowserManager::renameSelected();
+        const QPointer popup(QApplication::activePopupWidget());
+        QTest::keyClick(popup, key, Qt::ControlModifier);
+        Ks::Application::get()->runPending();
+        return popup && popup->isVisible();
+    };
+    for (const auto key : {Qt::Key_Control, Qt::Key_V, Qt::Key_Z, Qt::Key_A})
+        EXPECT_TRUE(press(key)) << "the user may take the notice for the field with the name";
+    EXPECT_THAT(commands.started, testing::IsEmpty());
+    // The window ignores shortcuts for a moment after another design was closed.
+    Tests::waitUntil([&] {
+        EXPECT_FALSE(press(Qt::Key_S));
+        return !commands.started.empty();
+    });
+    EXPECT_THAT(commands.started, testing::ElementsAre(L"CyclonSaveCommand"));
 }
 
 TEST_F(Editing, AClickBesideAPopupAlsoSelectsWhatIsThere) {
