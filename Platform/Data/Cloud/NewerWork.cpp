@@ -102,7 +102,8 @@ private:
                 if (const IString copy = copyToShow(holder, component); !copy.empty())
                     found_.back().name = found_.back().way.back() = copy;
             } else if (isForAll_ && state.latestVersion > Store::numberOfVersion(version)) {
-                add(NewerWork::none, link, version);
+                const bool isChosen = isFixed_ || !state.has(DesignState::newerVersion);
+                add(whileMissing(state, isChosen), link, version, isChosen ? IString() : state.reason());
             }
             if (isRow && !EarlierVersions::isPinned(*link))
                 lookAtSource(link, version);
@@ -140,9 +141,8 @@ private:
         // Notices only ask for what the user can do.
         if (!isForAll_ && (isFixed_ || !isSavable || state.isMissing()))
             return;
-        const bool isFixedHere =
-            state.isMissing() || (between && between->has(DesignState::deletedConfiguration));
-        const bool wasFixed = std::exchange(isFixed_, isFixed_ || isFixedHere);
+        const bool isShownFixed = isFixed_ || (between && between->has(DesignState::deletedConfiguration));
+        const bool wasFixed = std::exchange(isFixed_, isShownFixed || state.isMissing());
         const IString holder = way_.back();
         way_.push_back(DesignStates::get()->shownName(*link));
         auto overtaken = DesignStates::get()->overtakenVersions(*link, isForAll_);
@@ -169,13 +169,15 @@ private:
         for (const HString& version : overtaken) {
             const DesignState lacking =
                 state.isMissing() ? state : DesignStates::get()->of(Store::lineageOf(version));
-            const auto remedy = lacking.isMissing() ? NewerWork::none
+            const auto remedy = lacking.isMissing() ? whileMissing(lacking, isShownFixed)
                                 : !between          ? NewerWork::update
                                 : isFixed_          ? NewerWork::none
                                                     : NewerWork::updateBetween;
             canBeUpdated |= !lacking.isMissing();
             add(remedy, link, version, lacking.isMissing() ? lacking.reason() : whyNot);
-            if (between)
+            if (lacking.isMissing())
+                found_.back().name = nameOfPart(*link, version);
+            else if (between)
                 found_.back().name = between->name.empty() ? holder : between->name;
         }
         lookAtSource(link, source);
@@ -189,6 +191,11 @@ private:
         }
         isFixed_ = wasFixed;
         way_.pop_back();
+    }
+
+    /// The remedy for newer work on a missing design. `isFixed` says that the older state is shown anyway.
+    static NewerWork::Remedy whileMissing(const DesignState& state, bool isFixed) {
+        return isFixed || state.isDeleted() ? NewerWork::none : NewerWork::restore;
     }
 
     /// Returns the state of the design that has to be saved to change this one. A configuration changes with

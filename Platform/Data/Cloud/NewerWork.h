@@ -18,6 +18,8 @@ struct NewerWork {
         recover,
         /// The design is a configuration that was deleted from its table, so it will never change.
         replace,
+        /// The design has to be restored, or the user needs access to it, as the reason says.
+        restore,
         /// The user has chosen the older version, or the design that shows it is an earlier version or a
         /// deleted configuration. Or the design is missing, as the reason says.
         none

@@ -306,7 +306,7 @@ constexpr wchar_t upToDateNotice[] = L"references_uptodate";
 /// Whether the user can do something to get newer changes that the update has left out.
 bool isWithinReach(const Ks::NewerWork& left) {
     return left.remedy == Ks::NewerWork::updateBetween || left.remedy == Ks::NewerWork::store ||
-           left.remedy == Ks::NewerWork::recover;
+           left.remedy == Ks::NewerWork::recover || left.remedy == Ks::NewerWork::restore;
 }
 
 /// Tells the user which references still show an older state, and why. `left` is what the update has left.
@@ -327,7 +327,8 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
     };
     const auto notStored = [&] {
         return text("ReferencesNotStored", "All references that can be had are up to date, except these:") +
-               listed({Ks::NewerWork::store, Ks::NewerWork::recover, Ks::NewerWork::replace});
+               listed({Ks::NewerWork::store, Ks::NewerWork::recover, Ks::NewerWork::replace,
+                       Ks::NewerWork::restore});
     };
     // Without a connection, the program doesn't know what others have saved.
     if (CloudFileStore::get()->isOffline())
@@ -351,7 +352,11 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
                    "ReferencesOfComponents",
                    "These designs contain parts of others that have newer changes. To update one, open it in "
                    "its own tab, choose Update References there, and save it:") +
-               listed({Ks::NewerWork::updateBetween});
+               listed({Ks::NewerWork::updateBetween}) +
+               (any(Ks::NewerWork::restore)
+                    ? L"<br>" + text("ReferencesNotAvailable", "Newer changes to these can't be had now:") +
+                          listed({Ks::NewerWork::restore})
+                    : L"");
     if (anyWithinReach || any(Ks::NewerWork::replace))
         return notStored();
     return Ks::MissingXRefUtil::missingLinks(document, true).empty()
@@ -423,7 +428,7 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     std::set<Ks::IString> older;
     for (const Ks::NewerWork& each : left) {
         if ((each.remedy == Ks::NewerWork::store && !Ks::CloudService::missingSave(each.urn).empty()) ||
-            each.remedy == Ks::NewerWork::replace)
+            each.remedy == Ks::NewerWork::replace || each.remedy == Ks::NewerWork::restore)
             older.insert(each.name + L": " + each.reason);
         else if (each.remedy == Ks::NewerWork::updateBetween)
             older.insert(each.name + L": " +
@@ -432,14 +437,21 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
                               "choose Update References there, and save it."));
     }
     if (!isClick && !CloudFileStore::get()->isOffline()) {
-        for (const Ks::IString& each : older)
-            status += Ks::StatusCode::makeError(each);
+        // The update itself has reported some of them.
+        const Ks::IString reported = status.toString();
+        for (const Ks::IString& each : older) {
+            if (reported.find(each) == Ks::IString::npos)
+                status += Ks::StatusCode::makeError(each);
+        }
     }
     const bool isRefused =
         kept->isReadOnly() && std::ranges::count(left, Ks::NewerWork::update, &Ks::NewerWork::remedy) > 0;
     if (!isClick && isRefused)
         status += Ks::StatusCode::makeError(whatStaysOld(*kept, left));
-    if (isClick && ((!anyNews && status.isOk()) || std::ranges::any_of(left, isWithinReach))) {
+    const auto isToBeTold = [&](const Ks::NewerWork& each) {
+        return isWithinReach(each) && (each.remedy != Ks::NewerWork::restore || status.isOk());
+    };
+    if (isClick && ((!anyNews && status.isOk()) || std::ranges::any_of(left, isToBeTold))) {
         // The user may have closed the notice that offers to restore missing designs.
         MissingXRefDIUtil::showWarningForMissingXRefs(kept.get());
         auto message = Message::make(whatStaysOld(*kept, left), upToDateNotice, MessageBox::informationIcon);

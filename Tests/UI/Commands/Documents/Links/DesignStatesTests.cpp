@@ -1321,7 +1321,8 @@ TEST_F(AssemblyWithComponent, IsDeletedAndRestoredWithItsDesignOnceItIsAConfigur
     Tests::waitUntil(isInTrash);
     EXPECT_TRUE(isInTrash()) << treeSays();
     activate(shelf);
-    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_THAT(ToHString(attempt("Commands.Start XRefsBUComputeCmd").message),
+                HasSubstr(pinName + " (Configuration 1): It is in the trash."));
     EXPECT_EQ(shownVersion(), shown) << "what is in the trash can't be updated";
     EXPECT_THAT(ticket("get_item_details", R"({"id":")" + lineage + "\"}"), HasSubstr("It is in the trash"));
     const auto user = service.item(ToHString(rack->lineageId()));

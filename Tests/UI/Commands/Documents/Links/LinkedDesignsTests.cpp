@@ -1328,13 +1328,14 @@ TEST_F(LinkedDesignsTest, AnUpdateOfADrawingOffersWhatBringsItsMissingSourcesBac
 TEST_F(LinkedDesignsTest, AChangedPartInTheTrashIsReportedAndHoldsUpNoUpdate) {
     Document* const pin = design("Pin");
     Document* const block = design("Block");
-    Document* const drawing = drawingOf(design("Rack", {pin}), "Rack sheet");
+    Document* const rack = design("Rack", {pin});
+    Document* const drawing = drawingOf(rack, "Rack sheet");
+    Document* const room = design("Room", {rack});
     Document* const holder = newDesign(L"Holder");
     run("Document.Derive Rack");
     run("Document.Derive Block");
     save(holder, "Holder");
-    addBody(pin, L"Rod", 2);
-    save(pin);
+    run("Store.Colleague save Pin");
     run("Store.Colleague trash Pin");
     addBody(block, L"Tower", 8);
     save(block);
@@ -1343,8 +1344,19 @@ TEST_F(LinkedDesignsTest, AChangedPartInTheTrashIsReportedAndHoldsUpNoUpdate) {
     EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Pin]\t\tIt is in the trash."));
     EXPECT_TRUE(NewerWork::forNotice(*drawing).empty() && LinkedDesigns::outOfDateLinks(*drawing).empty())
         << "nobody can update the drawing now";
-    activate(holder);
-    run("Commands.Start XRefsBUComputeCmd");
+    for (Document* const older : {drawing, room, rack, holder}) {
+        SCOPED_TRACE(ToHString(older->displayName()));
+        activate(older);
+        const HString message = ToHString(attempt("Commands.Start XRefsBUComputeCmd").message);
+        EXPECT_THAT(message, testing::StartsWith("Pin: It is in the trash."));
+        EXPECT_EQ(message.find("Pin", 1), HString::npos) << message;
+        if (older == rack)
+            continue;  // the user sees the error itself
+        Ku::CommandDefinitionMgr::get()->executeCommand(
+            L"XRefsBUComputeCmd", Ku::CommandContext::activeContext(Ku::CommandContext::click));
+        EXPECT_THAT(ToHString(notice(L"references_uptodate").value_or(NotificationInfo()).message),
+                    HasSubstr("<b>Pin</b>: It is in the trash."));
+    }
     EXPECT_EQ(root(holder)->bounds().size().z, 8);
     EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Rack >> Pin]\t\tIt is in the trash."));
 }
