@@ -425,15 +425,16 @@ static void noteLineages(const Document& holder) {
     }
 }
 
-/// Refuses a design with components that were unpacked from an archive, and a drawing of such a design, since
-/// the next start of the program deletes their files.
+/// Refuses a design with components that were unpacked from an archive, and a drawing or derived design whose
+/// source was, since the next start of the program deletes their files.
 static bool keepsItsComponents(Document* document, Status& status) {
     const auto isUnpacked = [](const IString& file) { return ArchiveImport::isUnpacked(toPath(file)); };
     const auto isKept = [&](const Document* component) { return !isUnpacked(component->path()); };
-    const auto leadsToKept = [&](const auto& link) { return !isUnpacked(link.second->toPath()); };
+    const auto leadsToKept = [&](const auto& link) {
+        return !link.second->keepsGeometry() || !isUnpacked(link.second->toPath());
+    };
     if (std::ranges::all_of(Utility::getTopologicallySortedChildren(document), isKept) &&
-        (!document->findAsset(drawingAssetType) ||
-         std::ranges::all_of(document->linkMgr()->allLinkInfos(), leadsToKept)))
+        std::ranges::all_of(document->linkMgr()->allLinkInfos(), leadsToKept))
         return true;
     status.addError(
         text("ComponentsInArchive",

@@ -2195,6 +2195,20 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) 
     EXPECT_TRUE(LinkMgr::readLinksFromDisk(frame->path()).empty());
 }
 
+TEST_F(LinkedDesignsTest, ADerivedDesignFromAnArchiveIsNotSavedWithoutItsSource) {
+    design("Pin");
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Pin");
+    save(holder, "Holder");
+    const HString archive = (Tests::newFolder() / "Holder.v3z").string();
+    run("KuCommands.ExportCmd " + archive);
+    closeAll();
+    run("Document.Open " + archive);
+    EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Saved Copy").message), HasSubstr("upload the archive"));
+    waitForUploads();
+    EXPECT_THAT(names(home), testing::UnorderedElementsAre("Holder", "Pin"));
+}
+
 TEST_F(LinkedDesignsTest, AnArchiveHasAChangedComponentBesideTheStoredOneInAConfiguration) {
     Document* const pin = design("Pin");
     Document* const hinge = design("Hinge", {pin});
