@@ -323,11 +323,26 @@ void validateReferences(const Ks::Document& document) {
                           L"opendoc_badreferences", MessageBox::warningIcon));
 }
 
-/// Shows the document's notice about some of its components' files, or removes it if `files` is empty. `text`
-/// has places for the document's name and for the files. A script, which shows no notices, prints it.
-void tellOfFiles(const Ks::Document& document, const wchar_t* notice, const Ks::IString& heading,
-                 const Ks::IString& text, const std::set<Ks::IString>& files) {
-    const Ks::IString id = notice + document.path();
+/// The notices of a document about its components' files.
+constexpr const wchar_t *aboutCopies = L"copiesOfComponents", *aboutStandIns = L"foundComponents",
+                        *aboutOtherDesigns = L"otherDesigns";
+
+std::optional<Ks::NotificationInfo> shownNotice(const Ks::IString& id) {
+    const auto all = Ks::NotificationStore::get()->getNotifications();
+    const auto found = std::ranges::find(all, id, &Ks::NotificationInfo::id);
+    return found == all.end() ? std::nullopt : std::optional(*found);
+}
+
+Ks::IString idOf(const wchar_t* notice, const Ks::Document& document) {
+    return notice + std::to_wstring(document.sessionWideID());
+}
+
+/// Shows one of these notices, or removes it if `files` is empty. `text` has places for the document's name
+/// and for the files. A script, which shows no notices, prints it. With `isRenewed`, only changes a notice
+/// that the user still sees.
+void tellOfFiles(const Ks::Document& document, const wchar_t* notice, bool isRenewed,
+                 const Ks::IString& heading, const Ks::IString& text, const std::set<Ks::IString>& files) {
+    const Ks::IString id = idOf(notice, document);
     if (files.empty()) {
         Ks::NotificationStore::get()->deleteNotification(id);
         return;
@@ -335,6 +350,8 @@ void tellOfFiles(const Ks::Document& document, const wchar_t* notice, const Ks::
     const Ks::IString message = Ku::Commands::withArguments(
         text, {Ks::Strings::sanitizeName(document.displayName()),
                Ku::MissingXRefDIUtil::listOf({files.begin(), files.end()}, L"<br>")});
+    if (const auto former = shownNotice(id); isRenewed && (!former || former->message == message))
+        return;
     if (Ks::CommandLineMgr::get()->actionInCommandLine("execute"))
         Ks::CloudService::CloudFileStore::fireErrorMessage(message);
     else
@@ -371,7 +388,7 @@ void tellOfUnsentSaves(const Ks::Document& document) {
 /// Tells the user which components of a file aren't in the files with which it was saved. What he changes in
 /// place goes into the files that it shows now. Nothing in a copy of a design from a project says whether it
 /// was changed since it left the project.
-void tellOfCopies(const Ks::Document& document) {
+void tellOfCopies(const Ks::Document& document, bool isRenewed = false) {
     std::set<Ks::IString> copies, standIns;
     for (const Ks::Document* const holder : withComponents(document)) {
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
@@ -383,13 +400,14 @@ void tellOfCopies(const Ks::Document& document) {
                     .insert(Ks::Strings::sanitizeName(shown->path()));
         }
     }
-    tellOfFiles(document, L"copiesOfComponents",
+    tellOfFiles(document, aboutCopies, isRenewed,
                 localizedString("CopiesOfComponentsTitle", "Copies of Components"),
                 localizedString("CopiesOfComponents",
                                 "<b>%1%</b> shows copies of designs from projects. They may have been "
                                 "changed, and your own changes to them stay in these files:<br>%2%"),
                 copies);
-    tellOfFiles(document, L"foundComponents", localizedString("FoundComponentsTitle", "Files Not Found"),
+    tellOfFiles(document, aboutStandIns, isRenewed,
+                localizedString("FoundComponentsTitle", "Files Not Found"),
                 localizedString("FoundComponents",
                                 "<b>%1%</b> was saved with components in other folders, which are missing. "
                                 "It shows these files instead, which may be older:<br>%2%"),
@@ -398,7 +416,7 @@ void tellOfCopies(const Ks::Document& document) {
 
 /// Tells the user which files hold other designs than those with which an assembly was saved. Somebody may
 /// have replaced them, or the assembly was copied into a folder with files of the same names.
-void tellOfOtherDesigns(const Ks::Document& document) {
+void tellOfOtherDesigns(const Ks::Document& document, bool isRenewed = false) {
     // Only the files still know the former designs, since open links follow the present ones.
     std::map<Ks::IString, std::vector<std::shared_ptr<Ks::LinkInfo>>> saved;
     for (const Ks::Document* const holder : withComponents(document)) {
@@ -421,12 +439,47 @@ void tellOfOtherDesigns(const Ks::Document& document) {
                 others.insert(Ks::Strings::sanitizeName(shown->path()));
         }
     }
-    tellOfFiles(document, L"otherDesigns", localizedString("OtherDesignsTitle", "Other Components"),
+    tellOfFiles(document, aboutOtherDesigns, isRenewed,
+                localizedString("OtherDesignsTitle", "Other Components"),
                 localizedString("OtherDesigns",
                                 "<b>%1%</b> was saved with other designs than those that are in these "
                                 "files now:<br>%2%"),
                 others);
 }
+
+/// Renews these notices after a save, which can have made them false. They end with their document.
+class FileNotices : Ks::DocumentEventSite {
+public:
+    FileNotices() { Ks::DocumentEventSource::get()->subscribe(this); }
+
+private:
+    void documentSaved(Ks::DocumentEvent&) override {
+        // An assembly is saved together with its components, and its links can change after that.
+        if (!std::exchange(isWaiting_, true))
+            Ks::Application::get()->tasks()->add([this] { renew(); }, "Notices about components' files");
+    }
+    void documentClosing(Ks::DocumentEvent& event) override {
+        for (const wchar_t* const notice : {aboutCopies, aboutStandIns, aboutOtherDesigns})
+            Ks::NotificationStore::get()->deleteNotification(idOf(notice, *event.document()));
+    }
+    void renew() {
+        isWaiting_ = false;
+        std::vector<Ks::StrongRef<Ks::Document>> inTabs;
+        for (const auto& session : SessionMgr::documentSessions()) {
+            if (session->document())
+                inTabs.emplace_back(session->document());
+        }
+        for (const auto& document : inTabs) {
+            if (shownNotice(idOf(aboutCopies, *document)) || shownNotice(idOf(aboutStandIns, *document)))
+                tellOfCopies(*document, true);
+            if (shownNotice(idOf(aboutOtherDesigns, *document)))
+                tellOfOtherDesigns(*document, true);
+        }
+    }
+
+    bool isWaiting_ = false;
+};
+FileNotices fileNotices;
 
 /// Adds the design to the recent ones. This isn't done for earlier versions, temporary files and designs
 /// without a file.

@@ -208,6 +208,15 @@ TEST_F(LinkedDesignsTest, AFileSaysThatItShowsACopyBesideItWhileTheFolderOfItsCo
     const auto told = notice(L"foundComponents");
     ASSERT_TRUE(told);
     EXPECT_THAT(ToHString(told->message), HasSubstr((folder / "moved/Pin.v3d").string()));
+
+    run("Document.SaveAs " + (folder / "moved/Frame.v3d").string());
+    EXPECT_THAT(ToHString(notice(L"foundComponents").value_or(NotificationInfo()).message),
+                HasSubstr("<b>Frame</b>"));
+    run("Selections.Set " + ObjectPath(root(shown())->instances().at(0)).toString());
+    click({L"SaveButton"});
+    run("Commands.Start SaveAsAndReplaceCommand");
+    run("Document.Save");
+    EXPECT_FALSE(notice(L"foundComponents")) << "it shows another component now";
 }
 
 TEST_F(LinkedDesignsTest, AFileSaysThatAnotherDesignHasTakenThePlaceOfItsComponent) {
@@ -233,8 +242,12 @@ TEST_F(LinkedDesignsTest, AFileSaysThatAnotherDesignHasTakenThePlaceOfItsCompone
         const auto told = notice(L"otherDesigns");
         ASSERT_TRUE(told) << assembly;
         EXPECT_THAT(ToHString(told->message), HasSubstr(file("pin.v3d")));
+        run("Document.PartNumber R1");
+        run("Document.Save");
+        EXPECT_EQ(bool(notice(L"otherDesigns")), assembly == HString("hall.v3d"))
+            << "a save of the hall doesn't change the rig in it";
         closeAll();
-        NotificationStore::get()->deleteNotification(told->id);
+        EXPECT_FALSE(notice(L"otherDesigns"));
     }
 }
 
