@@ -502,6 +502,7 @@ private:
         if (link->keepsGeometry())
             leaveOutWhatStays(*link, EarlierVersions::compositionOf(next->contentUrn));
         link->keepCopies(copiesByUrn_);
+        LinkedGeometry::keepCopies(document, *link, copiesByUrn_);
         if (!document.findAsset(drawingAssetType) ||
             (former == next->contentUrn && !link->keptVersions().empty() &&
              std::ranges::all_of(link->keptVersions(), isVersionId)))

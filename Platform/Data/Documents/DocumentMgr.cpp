@@ -17,6 +17,7 @@
 #include "Platform/Data/Documents/DocumentNames.h"
 #include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/LinkUsers.h"
+#include "Platform/Data/Documents/LinkedGeometry.h"
 #include "Platform/Data/Documents/RecordedObjects.h"
 
 #include <QtCore/QString>
@@ -510,6 +511,10 @@ bool DocumentMgr::updateLinkInfoOnDisk(const IString& path, const std::set<IStri
         // A link without a version always follows the newest one.
         if (!link->versionUrn().empty())
             link->versionUrn(update.versionUrn);
+        std::map<HString, HString> copies;
+        for (std::size_t i = 0; i < std::min(link->keptVersions().size(), update.keptVersions.size()); ++i)
+            copies[Store::lineageOf(link->keptVersions()[i])] = Store::lineageOf(update.keptVersions[i]);
+        LinkedGeometry::keepCopies(*document, *link, copies);
         link->keptVersions(update.keptVersions);
         if (update.unpins)
             EarlierVersions::unpin(*link, update.versionUrn);

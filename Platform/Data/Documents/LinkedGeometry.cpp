@@ -185,6 +185,24 @@ struct Part {
     }
 };
 
+/// The properties with the parts that the source has, and with those that it had.
+constexpr const char* partLists[] = {"sourceParts", "missingParts"};
+
+HString lineOf(const Part& part) {
+    return part.way + '\t' + part.box + part.design + '\t' + part.name;
+}
+
+Part partOf(const HString& line) {
+    std::istringstream words(line);
+    Part part;
+    std::getline(std::getline(std::getline(words, part.way, '\t'), part.box, '\t'), part.name, '\0');
+    // The design follows the numbers of the box, which end with a space.
+    const std::size_t end = part.box.rfind(' ') + 1;
+    part.design = part.box.substr(end);
+    part.box.resize(end);
+    return part;
+}
+
 HString withoutIdentities(const HString& way) {
     HString found;
     bool isIdentity = false;
@@ -321,17 +339,10 @@ public:
         };
         std::vector<Part> former;
         std::set<HString> listed;
-        for (const char* const key : {"sourceParts", "missingParts"}) {
+        for (const char* const key : partLists) {
             for (const HString& line : holder->get<std::vector<HString>>(key)) {
-                std::istringstream words(line);
-                Part& part = former.emplace_back();
-                std::getline(std::getline(std::getline(words, part.way, '\t'), part.box, '\t'), part.name,
-                             '\0');
+                Part& part = former.emplace_back(partOf(line));
                 part.way = renew(part.way);
-                // The design follows the numbers of the box, which end with a space.
-                const std::size_t end = part.box.rfind(' ') + 1;
-                part.design = part.box.substr(end);
-                part.box.resize(end);
                 part.wasMissing = key == HString("missingParts");
                 if (!part.name.empty())
                     listed.insert(part.way);
@@ -398,10 +409,6 @@ public:
     }
 
 private:
-    static HString lineOf(const Part& part) {
-        return part.way + '\t' + part.box + part.design + '\t' + part.name;
-    }
-
     Entity* const holder_;
     const char* const mark_;
     const HString linkName_;
@@ -570,6 +577,27 @@ void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Docum
         } else if (!holder || holder->children().empty()) {
             asset->remove(holder);
             asset->remove(instance.get());
+        }
+    }
+}
+
+void keepCopies(const Document& design, const LinkInfo& link, const std::map<HString, HString>& copies) {
+    if (link.linkType() != LinkInfo::derived)
+        return;
+    for (const auto& [id, entity] : design.activeAsset()->entities()) {
+        if (entity->get<HString>("derivedFrom") != ToHString(link.name()))
+            continue;
+        for (const char* const key : partLists) {
+            auto lines = entity->get<std::vector<HString>>(key);
+            for (HString& line : lines) {
+                Part part = partOf(line);
+                if (const auto copy = copies.find(part.design); copy != copies.end()) {
+                    part.design = copy->second;
+                    line = lineOf(part);
+                }
+            }
+            if (!lines.empty())
+                entity->set(key, lines);
         }
     }
 }

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Text.h"
 
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -31,6 +32,9 @@ void showViews(Document& drawing, const IString& linkName, const std::vector<Vie
 /// visibility. Those that he has deleted come back only `withDeleted`.
 void derive(Document& design, const std::shared_ptr<LinkInfo>& link, const Document& source,
             bool withDeleted);
+/// Has to be called after designs were copied, so that the next update knows the bodies of a derived
+/// component again. `copies` has the lineages of the copies by those of the originals.
+void keepCopies(const Document& design, const LinkInfo& link, const std::map<HString, HString>& copies);
 /// Whether a derived design only keeps the object for the time when its source has it again. Until then, it
 /// is no part of the design.
 bool isMissing(const Entity& object);

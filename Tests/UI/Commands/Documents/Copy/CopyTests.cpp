@@ -465,6 +465,34 @@ TEST_F(Copies, OfDrawingsAndDerivedComponentsNoticeNewerComponents) {
     EXPECT_EQ(outdated("Plan", incomplete), 1u) << "without the pin, the crane can't be drawn";
 }
 
+TEST_F(Copies, KnowWhichDerivedBodiesTheUserHasDeleted) {
+    design("Rig", {design("Pin")});
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Rig");
+    holder->activeAsset()->remove(root(holder)->instances().at(0)->targetComponent()->bodies().at(1));
+    save(holder, "Holder");
+    const HString archive = (Tests::newFolder() / "Holder.v3z").string();
+    run("KuCommands.ExportCmd " + archive);
+    closeAll();
+    const HString copied = copyOfAll("Copied"), uploaded = folder("Uploaded");
+    run("Commands.Start UploadCommand path string::" + archive + " folder string::" + uploaded);
+    waitForUploads();
+    for (const HString& place : {copied, uploaded}) {
+        SCOPED_TRACE(place == copied ? "copied" : "uploaded");
+        // A new file of another program has another component.
+        Document* const pin = open(item("Pin", place).id);
+        root(pin)->persistentIdentifier("translated");
+        root(pin)->bodies().at(0)->mesh(Shapes::box({0, 0, 0}, {4, 2, 8}));
+        save(pin);
+        Document* const derived = open(item("Holder", place).id);
+        EXPECT_FALSE(LinkedDesigns::outOfDateLinks(*derived).empty());
+        run("Commands.Start XRefsBUComputeCmd");
+        EXPECT_TRUE(LinkedDesigns::outOfDateLinks(*derived).empty());
+        EXPECT_EQ(root(derived)->instances().at(0)->targetComponent()->bodies().size(), 1u);
+        closeAll();
+    }
+}
+
 TEST_F(Copies, ReferToNoOriginalThatWasCopiedWithThem) {
     Document* const pin = design("Pin");
     Document* const kit = design("Kit", {pin});
