@@ -101,12 +101,12 @@ protected:
             auto changed = changedInside(*history->document());
             if (!(isUndo_ ? history->undo() : history->redo()))
                 return;
-            // Reverses the step, unless the user has made another one meanwhile. In that case, changed
-            // components that the design no longer shows get a tab, where they can be saved.
+            // Reverses the step, unless the user has made another one in this design meanwhile. In that case,
+            // changed components that the design no longer shows get a tab, where they can be saved.
             const auto takeBack = [&] {
                 std::ranges::copy(changedInside(*history->document()), std::back_inserter(changed));
-                const auto back = UndoRedoCmdDef::steps(assetSession(), !isUndo_);
-                if (!back.empty() && back.front()->id() == id)
+                const Ks::Transaction* const back = nextOf(*history->sessionTransaction(), !isUndo_);
+                if (back && back->id() == id)
                     isUndo_ ? history->redo() : history->undo();
                 for (const auto& component : outOfSight(changed, *history->document())) {
                     if (component->openedForReference())

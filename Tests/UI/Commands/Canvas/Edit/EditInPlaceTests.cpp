@@ -1,5 +1,6 @@
 #include "Platform/Data/Documents/AssetSettings.h"
 #include "Platform/Data/Documents/AutoSave.h"
+#include "Platform/Data/Documents/DocumentQueries.h"
 #include "Platform/Data/Documents/Links.h"
 #include "Platform/Data/Documents/Transaction.h"
 #include "Tests/UI/Commands/Support/DesignsInProject.h"
@@ -169,6 +170,24 @@ TEST_F(EditInPlace, WhatWasChangedInAnotherTabIsUndoneThere) {
     activate(rig);
     run("Commands.Start UndoCommand");
     EXPECT_EQ(parts(), 1u) << "nobody can undo the later step in the other tab, so the user isn't sent there";
+}
+
+TEST_F(EditInPlace, RedoNeverPutsAComponentIntoItselfWhateverWasDoneInTheAssembly) {
+    const auto insert = [](const Ks::Document* part) {
+        run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(part->lineageId()));
+    };
+    startEditing();
+    insert(nut);
+    run("Commands.Start EndEditInPlaceCmd");
+    run("KuCommands.AddNamedViewCmd");
+    activate(arm);
+    run("Commands.Start UndoCommand");
+    activate(nut);
+    insert(arm);
+    activate(rig);
+    EXPECT_NE(attempt("Commands.Start RedoCommand").code, 0);
+    EXPECT_TRUE(root(arm)->instances().empty());
+    EXPECT_FALSE(Ks::Utility::containsItself(nut));
 }
 
 TEST_F(EditInPlace, IsUndoneInTheTabThatTheUserSeesWhateverElseWasOpened) {
