@@ -36,6 +36,8 @@ void markReferring(Document& document);
 bool isOnlyReferring(const Document& document);
 /// The id of the last step when this one was undone.
 int undoneAt(const Transaction& step);
+/// Steps that were undone later have higher numbers.
+int undoNumber(const Transaction& step);
 Document& documentOf(const Transaction& step);
 /// Whether the user has made this step in the design's tab, also by editing a component in place. Steps
 /// before the last `end` don't count.

@@ -22,6 +22,7 @@ namespace Ks {
 namespace {
 
 std::atomic<int> lastStepId = 0;
+std::atomic<int> lastUndo = 0;
 
 /// Where the design has stored whether an object is visible, by the object's id: in a configuration if the
 /// table lists the object, or else in the object itself. The table has stored itself which row is active.
@@ -59,6 +60,7 @@ struct Step : Transaction {
     using Transaction::Transaction;
 
     int undoneAt = 0;
+    int undoNumber = 0;
     /// Whether the step does more than show or hide objects, or activate a configuration.
     bool isEdit = false;
     /// What undoes the step if it is no edit.
@@ -305,6 +307,7 @@ bool TransactionMgr::undo(int steps) {
         session_->done_.pop_back();
         session_->undone_.insert(session_->undone_.begin(), change);
         static_cast<Step&>(*change).undoneAt = lastStepId;
+        static_cast<Step&>(*change).undoNumber = ++lastUndo;
         apply(*change->transaction(), false);
         announce(change->transaction()->edits_);
     }
@@ -556,6 +559,10 @@ bool StepOrder::isOnlyReferring(const Document& document) {
 
 int StepOrder::undoneAt(const Transaction& step) {
     return static_cast<const Step&>(step).undoneAt;
+}
+
+int StepOrder::undoNumber(const Transaction& step) {
+    return static_cast<const Step&>(step).undoNumber;
 }
 
 Document& StepOrder::documentOf(const Transaction& step) {

@@ -266,8 +266,8 @@ std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session,
     if (!isUndo)
         std::erase_if(steps,
                       [last](const Ks::Transaction* step) { return Ks::StepOrder::undoneAt(*step) < last; });
-    std::ranges::sort(steps, [isUndo](const Ks::Transaction* left, const Ks::Transaction* right) {
-        return isUndo ? left->id() > right->id() : left->id() < right->id();
+    std::ranges::sort(steps, std::greater(), [isUndo](const Ks::Transaction* step) {
+        return isUndo ? step->id() : Ks::StepOrder::undoNumber(*step);
     });
     return steps;
 }

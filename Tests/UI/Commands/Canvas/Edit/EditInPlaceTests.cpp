@@ -190,6 +190,24 @@ TEST_F(EditInPlace, RedoNeverPutsAComponentIntoItselfWhateverWasDoneInTheAssembl
     EXPECT_FALSE(Ks::Utility::containsItself(nut));
 }
 
+TEST_F(EditInPlace, RedoFirstBringsBackWhatWasUndoneLastInWhicheverTab) {
+    startEditing();
+    run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(nut->lineageId()));
+    run("Commands.Start EndEditInPlaceCmd");
+    run("KuCommands.AddNamedViewCmd");
+    const auto whole = state();
+    activate(arm);
+    run("Commands.Start UndoCommand");
+    activate(rig);
+    const auto before = state();
+    run("Commands.Start UndoCommand");
+    EXPECT_TRUE(state() != before);
+    run("Commands.Start RedoCommand");
+    EXPECT_TRUE(state() == before) << "the named view";
+    run("Commands.Start RedoCommand");
+    EXPECT_TRUE(state() == whole) << "the component that was removed in the other tab";
+}
+
 TEST_F(EditInPlace, IsUndoneInTheTabThatTheUserSeesWhateverElseWasOpened) {
     const HString file = (Tests::newFolder() / "read.v3d").string();
     Ks::Status status;
