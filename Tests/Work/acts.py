@@ -429,7 +429,8 @@ def convert(w):
     if w.offline:
         raise Impossible
     design = change(w, lambda each: each.versions and not each.is_configured and not each.is_overtaken and marks(each)
-                    and w.saved_with(each) == {each} and not any(tab.contains(each) for tab in w.tabs))
+                    and w.saved_with(each) == {each}
+                    and not any(tab.contains(each) or each in tab.within(removed=True) for tab in w.tabs))
     whole, number = design.parts, w.pick(marks(design))
     mark = whole[number][0].name
     less = {each: part for each, part in whole.items() if each != number}
@@ -621,6 +622,7 @@ def move(w):
 def interrupt_move(w):
     """What interrupts the dialog of a command keeps its values."""
     begin_to_move(w)
+    w.moving = w.active
     w.pick([save, close_and_save, close_without_saving, insert_mark, open_design, undo_move,
             *[save_as, edit_in_place] * bool(components(w.active))])(w)
 
@@ -666,10 +668,16 @@ def take_back(w, undo):
             or design.is_configured and (w.automatic or any(design in each.within(removed=True) for each in w.tabs))):
         design.parts = former
         raise Impossible
+    # The step of an open dialog is only made by OK. After that, its tab couldn't redo what was undone before.
+    if undo and w.moving in w.tabs[:-1]:
+        activate(w, w.moving)
+        w.do("-Commands.Start CommitCommand")
+        activate(w, tab)
     # A dialog that is still open in this tab would hold back the steps before it.
     w.do("-Commands.Start CommitCommand", f"Commands.Start {'UndoCommand' if undo else 'RedoCommand'}")
+    w.undos += undo
     (design.done if undo else design.undone).remove(step)
-    (design.undone if undo else design.done).append(step._replace(undone_at=w.steps))
+    (design.undone if undo else design.done).append(step._replace(undone_at=w.steps, undos=w.undos))
     design.reserved |= not w.offline
     design.find_place()
     w.look()

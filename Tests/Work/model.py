@@ -8,8 +8,9 @@ from collections import namedtuple
 PROJECT = "My First Project"
 
 # What Undo takes back: the components of a design before and after a change, and the tab in which it was made. Undone
-# steps also know the last step at that moment. After an update, the design's own tab no longer reaches its steps.
-Step = namedtuple("Step", "number design tab before after undone_at ended", defaults=[0, False])
+# steps also know the last step at that moment, and how many were undone until then. After an update, the design's own
+# tab no longer reaches its steps.
+Step = namedtuple("Step", "number design tab before after undone_at undos ended", defaults=[0, 0, False])
 
 # What a save has stored: its description, the components, the number of the next one, and the marks that were shown, if
 # all computers show the same; also when that was, as a growing number, whether the design itself had changes, and the
@@ -241,7 +242,8 @@ class World:
         self.automatic = False  # whether designs are saved when they are closed
         self.cached = True  # whether the newest versions of everything are on this computer
         self.backups = {0: {}}  # the versions of all designs, and their places, before some runs
-        self.count = self.marks = self.steps = 0
+        self.moving = None  # the tab in which the dialog of Move may still be open
+        self.count = self.marks = self.steps = self.undos = 0
 
     # ---- the script
 
@@ -311,7 +313,7 @@ class World:
             step = max(done, default=None)
             return step if step and step.design.done[-1] == step else None
         last = max((step.number for step in done + undone), default=0)
-        step = min((step for step in undone if step.undone_at >= last), default=None)
+        step = max((step for step in undone if step.undone_at >= last), key=lambda step: step.undos, default=None)
         return step if step and step.design.undone[-1] == step else None
 
     def depend_on(self, design, inside=()):
