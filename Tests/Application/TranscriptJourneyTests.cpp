@@ -74,6 +74,8 @@ TEST(TranscriptJourney, a_recording_brings_the_same_designs_and_view_into_anothe
             "-Commands.Start CyclonSaveAsCommand", "Selections.Set 6", "KuCommands.RenameCommand Block",
             "Test.Answer Save", "Test.Dialog description Renamed", "Test.Dialog milestone true",
             "Test.Dialog save click", "Commands.Start CloseDocumentCommand",
+            // waits until the save has arrived
+            "Store.Tree",
             "Commands.Start CyclonOpenAttachmentCommand fileUri \"item::CBNP:1:V=Gears/Wedge?1\"",
             "Test.Dialog description Again", "Test.Dialog save click",
             "Commands.Start CyclonSaveAsLatestCommand", "Commands.Start ShowHistoryCmd",
