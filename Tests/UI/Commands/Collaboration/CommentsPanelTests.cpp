@@ -1441,8 +1441,36 @@ TEST_F(CommentsPanel, ShowsWhatWasWrittenWhileItWasClosed) {
     run("KuCommands.HideActivityFeedCommand");
     run("Store.Colleague comment Bracket Soon");
     awaitNotice(1);
+    say("Comments.getComments");
+    EXPECT_EQ(notices().size(), 1u) << "although the user doesn't see the panel";
     run("KuCommands.ShowActivityFeedCommand");
     page->expect("texts('.body') + find('.writing textarea')?.value", "SoonHalf a sentence");
+    EXPECT_TRUE(notices().empty());
+}
+
+TEST_F(CommentsPanel, ANoticeStaysUntilThePanelShowsItsComment) {
+    const auto page = showPanel();
+    page->see(".state", "No comments yet");
+    run("Store.Colleague comment Bracket First");
+    EXPECT_EQ(awaitNotice(1).presentation, NotificationInfo::stickyToast);
+    post(*page, "Second");
+    page->expect("texts('.body')", "Second|First");
+    EXPECT_TRUE(notices().empty());
+
+    // A reply shows the other comments, too, and leaves what else the user has begun to write.
+    write(*page, ".writing", "Half a sentence");
+    run("Store.Colleague comment Bracket Third");
+    awaitNotice(1);
+    page->click("article .text", "Reply");
+    post(*page, "Why?", "article");
+    page->expect("texts('.body') + find('.writing textarea').value",
+                 "Third|Second|Why?|FirstHalf a sentence");
+    EXPECT_TRUE(notices().empty());
+
+    // The page asks for the list when the user returns to the tab.
+    run("Store.Colleague comment Bracket Fourth");
+    awaitNotice(1);
+    say("Comments.getComments");
     EXPECT_TRUE(notices().empty());
 }
 

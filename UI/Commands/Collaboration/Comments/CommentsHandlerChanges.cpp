@@ -89,7 +89,8 @@ void notify(const Comments::Comment& comment, Comments::ChangeType type) {
         noticeTitle(comment, type, *design), message.empty() ? L" " : message,
         localizedString("ShowActivityFeedCommand", "Show Comments"), data.toIString(),
         CommentsEventSite::changeNotificationClientID(),
-        Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished));
+        Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished),
+        Ks::NotificationInfo::stickyToast);
 }
 
 HString designOf(const Ks::Notification& notice) {
@@ -139,6 +140,9 @@ void CommentsHandler::refreshDocumentComments(const CommentedDesign& design) {
     for (const Ks::JSONRef& comment : comments.children())
         updateCommentForActivityUI(*design.file, comment);
     send("setComments", comments);
+    // While the panel is hidden, the notices are all that the user sees.
+    if (ActivityFeedController::get()->getWebBrowser()->visible())
+        removeNotices(design.urn);
 }
 
 void CommentsHandler::onQueryCommentsEvent(Comments::QueryCommentsEvent& event) {
@@ -163,12 +167,13 @@ void CommentsHandler::showOwnChange(const CommentedDesign& design, const TreeNod
 }
 
 /// The user's own changes are shown at once. Changes of other people only create a notice, so that the list
-/// doesn't move while the user reads it.
+/// doesn't move while the user reads it. They are shown when he refreshes the list or posts a comment.
 void CommentsHandler::onChangesEvent(Comments::ChangesEvent& event) {
     const bool isRefresh = endRefresh(event.requestToken, eFinished);
     endPost(event.requestToken, true);
     const auto design = CommentedDesign::active();
     const HString user = Ks::LocalService::get()->currentUserId();
+    bool showsAll = isRefresh;
     for (const auto& [node, type] : event.changes) {
         const bool isShown = design.file && node->comment()->designUrn() == design.urn;
         if (isShown && isRefresh)
@@ -182,18 +187,17 @@ void CommentsHandler::onChangesEvent(Comments::ChangesEvent& event) {
         if (type == Comments::added && !event.requestToken.empty()) {
             deleteDraft(*node->comment());
             reportPostingProxyStatus(event.requestToken, ePosted);
+            showsAll |= isShown;
         }
     }
-    if (isRefresh)
+    if (showsAll)
         showAllChanges(design);
 }
 
 /// Shows the whole list, which includes changes whose notices the user has closed.
 void CommentsHandler::showAllChanges(const CommentedDesign& design) {
-    if (!design.file)
-        return;
-    removeNotices(design.urn);
-    refreshDocumentComments(design);
+    if (design.file)
+        refreshDocumentComments(design);
 }
 
 void CommentsHandler::onErrorCommentsEvent(Comments::ErrorCommentsEvent& event) {
