@@ -1470,6 +1470,9 @@ TEST_F(CommentsPanel, ANoticeStaysUntilThePanelShowsItsComment) {
     // The page asks for the list when the user returns to the tab.
     run("Store.Colleague comment Bracket Fourth");
     awaitNotice(1);
+    run("Store.Colleague uncomment Bracket");
+    waitUntil([] { return notices().back().heading == L"Robin Berg deleted a comment on Bracket v1"; });
+    EXPECT_EQ(notices().size(), 1u) << "although nobody can read the deleted comment";
     say("Comments.getComments");
     EXPECT_TRUE(notices().empty());
 }

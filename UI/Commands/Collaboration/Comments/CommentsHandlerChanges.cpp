@@ -62,8 +62,28 @@ IString noticeTitle(const Comments::Comment& comment, Comments::ChangeType type,
            Ks::ToIString(version);
 }
 
-/// Shows a notice about another user's change to the comments of an open design.
+JSONNode dataOf(const Ks::Notification& notice) {
+    return JSONNode(Ks::ToHString(notice.contextInfo().userData()));
+}
+
+/// Removes the notices about the design with this lineage, or all notices if `design` is missing. With
+/// `comment`, removes only those about the comment with this id.
+void removeNotices(const std::optional<HString>& design, const HString& comment = {}) {
+    std::vector<Ks::Notification*> notices;
+    OldNotificationCenter::get()->notificationsByClientID(CommentsEventSite::changeNotificationClientID(),
+                                                          notices);
+    for (const Ks::Notification* notice : notices) {
+        const JSONNode data = dataOf(*notice);
+        if ((!design || data["documentUrn"].asHString() == design) &&
+            (comment.empty() || data["urn"].asHString() == comment))
+            OldNotificationCenter::get()->remove(notice);
+    }
+}
+
+/// Shows a notice about another user's change to the comments of an open design. It replaces the notice about
+/// an earlier change to the same comment.
 void notify(const Comments::Comment& comment, Comments::ChangeType type) {
+    removeNotices(comment.designUrn(), comment.urn());
     const Ks::Document* const design = CommentsHandler::openDesign(comment.designUrn());
     // A reply without a parent was deleted together with its comment.
     const TreeNode::Pointer parent = CacheManager::get()->getCache(comment.parentUrn());
@@ -91,21 +111,6 @@ void notify(const Comments::Comment& comment, Comments::ChangeType type) {
         CommentsEventSite::changeNotificationClientID(),
         Ks::OldNotificationType::makeByType(Ks::OldNotificationType::finished),
         Ks::NotificationInfo::stickyToast);
-}
-
-HString designOf(const Ks::Notification& notice) {
-    return JSONNode(Ks::ToHString(notice.contextInfo().userData()))["documentUrn"].asHString();
-}
-
-/// Removes the notices about the design with this lineage, or all notices if `urn` is missing.
-void removeNotices(const std::optional<HString>& urn) {
-    std::vector<Ks::Notification*> notices;
-    OldNotificationCenter::get()->notificationsByClientID(CommentsEventSite::changeNotificationClientID(),
-                                                          notices);
-    for (const Ks::Notification* notice : notices) {
-        if (!urn || designOf(*notice) == urn)
-            OldNotificationCenter::get()->remove(notice);
-    }
 }
 
 /// Deletes the stored draft of a comment that was posted. The page does this, too, but if the user has quit,
@@ -239,7 +244,7 @@ void CommentsHandler::onActivateNotification(Ks::ActivateNotificationEvent& even
         MessageBox::error(sanitizeName(context.userData()));
     if (context.clientID() != changeNotificationClientID())
         return;
-    const HString urn = designOf(*event.notification());
+    const HString urn = dataOf(*event.notification())["documentUrn"].asHString();
     removeNotices(urn);
     const Ks::Document* const document = openDesign(urn);
     if (!document) {
