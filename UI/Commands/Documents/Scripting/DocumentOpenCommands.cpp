@@ -64,15 +64,15 @@ Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
         return Result(status.isError()
                           ? status
                           : Ks::Status(Ks::StatusCode::makeError(L"Failed in opening the document.")));
-    // The script's next lines mean this design, and many commands use the one that is shown.
-    DocumentSession* const session = SessionMgr::documentSession(document);
-    if (session && !session->activateDocument())
-        return {1, L"The document can't be shown now."};
-    if (!noUI && !session) {
+    if (!noUI && !SessionMgr::documentSession(document)) {
         document->isNoUI(false);
         Ks::DocumentEvent event(document, Ks::Event::after);
         Ks::DocumentEventSource::get()->fireDocumentFullyOpened(event);
     }
+    // The script's next lines mean this design, and many commands use the one that is shown.
+    DocumentSession* const session = SessionMgr::documentSession(document);
+    if (session && !session->activateDocument())
+        return {1, L"The document can't be shown now."};
     Ks::DocumentMgr::get()->currentDocument(document);
     Result result = documentResult(document);
     result.status = status;

@@ -438,17 +438,13 @@ TEST_F(DocumentScripts, DoNotTakeTheShownDesignForTheOneThatTheyHaveOpenedWithou
                                   L"Document.CopyToDesktop " + quoted("shown.v3z"),
                                   L"Document.RemoveLinks",
                                   L"Document.Rename Other"};
-    for (const wchar_t* const withoutShowing : {L" /NoGraphics", L" /NoUI"}) {
-        run(L"Document.Open " + quoted("quiet.v3d") + withoutShowing);
-        for (const std::wstring& line : lines) {
-            const auto result = tryRun(line);
-            EXPECT_EQ(result.code, 1) << Ks::ToHString(line);
-            EXPECT_THAT(Ks::ToHString(result.message + result.status.toString()),
-                        testing::HasSubstr("There is no active document"));
-        }
-        run(L"Document.Close");
-    }
     run(L"Document.Open " + quoted("quiet.v3d") + L" /NoUI");
+    for (const std::wstring& line : lines) {
+        const auto result = tryRun(line);
+        EXPECT_EQ(result.code, 1) << Ks::ToHString(line);
+        EXPECT_THAT(Ks::ToHString(result.message + result.status.toString()),
+                    testing::HasSubstr("There is no active document"));
+    }
     run(L"Document.Activate Untitled");
     run(lines[0]);
     run(L"Document.Open " + quoted("quiet.v3d") + L" /NoUI");
@@ -462,6 +458,17 @@ TEST_F(DocumentScripts, DoNotTakeTheShownDesignForTheOneThatTheyHaveOpenedWithou
     run(L"Document.Open " + quoted("quiet.v3d") + L" /NoUI");
     run(L"Document.Close");
     run(L"KuCommands.SaveDocumentCmd " + quoted("holder.v3d"));
+}
+
+TEST_F(DocumentScripts, ShowTheDesignThatTheyOpenWithoutGraphics) {
+    run(L"Document.Create VeltraAssetType");
+    run(L"Document.Save " + quoted("lamp"));
+    run(L"Document.Close");
+    run(L"Document.Create VeltraAssetType");
+    run(L"Document.Open " + quoted("lamp.v3d") + L" /NoGraphics");
+    EXPECT_EQ(shown()->displayName(), L"lamp");
+    run(L"KuCommands.SaveDocumentCmd " + quoted("copy.v3d"));
+    EXPECT_EQ(run(L"Document.Path"), Ks::ToHString(quoted("copy.v3d")));
 }
 
 TEST_F(DocumentScripts, GoOnWithAnOpenDesignThatTheyOpenAgainWithoutATab) {
