@@ -53,4 +53,9 @@ Ks::Document* activeDocument() {
     return shown && shown->document() == meant ? meant : nullptr;
 }
 
+bool meansShownDesign(const CommandContext& context) {
+    return context.commandAccessPoint() != CommandContext::programCode ||
+           !Ks::TextCommandMgr::get()->runningTextCmds() || activeDocument();
+}
+
 }  // namespace Ku::Commands

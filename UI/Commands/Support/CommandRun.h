@@ -30,5 +30,8 @@ Ks::TextCommandResult documentResult(Ks::Document* document);
 /// The document that a text command means when it names none. Null if the user doesn't see that one, as after
 /// a script has opened it without showing it.
 Ks::Document* activeDocument();
+/// Whether a command that is given no design may use the one of its context, which the user sees. It may not
+/// if a text command has started it and means another one.
+bool meansShownDesign(const CommandContext& context);
 
 }  // namespace Ku::Commands

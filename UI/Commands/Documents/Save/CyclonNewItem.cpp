@@ -31,6 +31,7 @@
 #include "UI/Commands/Documents/Save/ReadOnlyKinds.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/CommandRun.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -138,7 +139,7 @@ Ks::Document* documentToSave(const CommandContext& context) {
     if (Ks::Document* named = openDocument(context))
         return named;
     const AssetSession* session = SessionMgr::get()->currentAssetSession();
-    const bool namesNone = context.argumentAsString(Args::documentId()).empty();
+    const bool namesNone = context.argumentAsString(Args::documentId()).empty() && meansShownDesign(context);
     return namesNone && session && session->asset() ? session->asset()->document() : nullptr;
 }
 

@@ -39,6 +39,7 @@
 #include "UI/Commands/Documents/Save/SaveRefusals.h"
 #include "UI/Commands/Documents/Save/SaveSteps.h"
 #include "UI/Commands/Support/AddInMember.h"
+#include "UI/Commands/Support/CommandRun.h"
 #include "UI/Commands/Support/Localized.h"
 #include "UI/Commands/Support/Resources.h"
 
@@ -230,7 +231,8 @@ bool CyclonSaveAsCmdDef::isCopiedInstead(Ks::Document* document) {
 
 Ks::Document* CyclonSaveCmd::documentToSave(Ks::Status& status) {
     const CommandContext& context = commandContext();
-    Ks::Document* active = context.asset() ? context.asset()->document() : nullptr;
+    Ks::Document* active =
+        context.asset() && meansShownDesign(context) ? context.asset()->document() : nullptr;
     if (context.argumentAsString(Args::documentId()).empty()) {
         auto* session =
             Ks::query<DocumentSession>(context.argument(CommandContext::documentSessionArgumentName()));

@@ -65,7 +65,11 @@ Ks::Document* commandDocument(const CommandContext& context, Ks::Status& status)
     Ks::Document* const document = commandDocument(&context);
     if (!document)
         status.addError(localizedString("SheetNoDesign", "No design is open."));
-    return document;
+    if (!document || context.hasArgument(CommandContext::documentSessionArgumentName()) ||
+        meansShownDesign(context))
+        return document;
+    status.addError(L"There is no active document");
+    return nullptr;
 }
 
 std::filesystem::path designFile(std::filesystem::path file, const Ks::Document& document) {

@@ -58,6 +58,25 @@ TEST_F(SavesInProjects, ThatFailForANewItemLeaveADesignThatCanBeSaved) {
     EXPECT_THAT(names(home), testing::ElementsAre("Lamp"));
 }
 
+TEST_F(SavesInProjects, DoNotTakeTheShownDesignForTheOneThatAScriptHasOpenedWithoutATab) {
+    const std::string file = (Tests::newFolder() / "quiet.v3d").string();
+    newDesign(L"Quiet");
+    run("Document.Save " + file);
+    run("Document.Close");
+    Ks::Document* const lamp = newDesign(L"Lamp");
+    run("Document.Open " + file + " /NoUI");
+    for (const char* const line :
+         {"Dashboard.SaveCmd Saved Chair",
+          "Commands.Start CyclonNewItemCommand SaveExisting int::1 CyclonItemName string::Bench"})
+        EXPECT_NE(attempt(line).code, 0) << line;
+    EXPECT_TRUE(lamp->path().empty());
+    EXPECT_FALSE(lamp->isDirty());
+    run("Document.Activate Lamp");
+    run("Dashboard.SaveCmd Saved Chair");
+    waitForUploads();
+    EXPECT_THAT(names(home), testing::ElementsAre("Chair"));
+}
+
 TEST_F(SavesInProjects, MakeOneItemAlsoIfAScriptSavesTheDesignWhileTheDialogIsOpen) {
     for (const char* const command : {"CyclonSaveCommand", "CyclonSaveAsCommand", "CloseDocumentCommand"}) {
         SCOPED_TRACE(command);

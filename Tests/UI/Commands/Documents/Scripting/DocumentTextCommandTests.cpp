@@ -431,13 +431,15 @@ TEST_F(DocumentScripts, DoNotTakeTheShownDesignForTheOneThatTheyHaveOpenedWithou
     Ks::Asset* const shown = Ks::DocumentMgr::get()->currentDocument()->activeAsset();
     shown->create<Ks::Geometry::Body>(Ks::Comp::rootComponentOf(shown), L"Plate")
         ->mesh(Ks::Shapes::box({0, 0, 0}, {4, 2, 1}));
-    const std::wstring lines[] = {L"KuCommands.ExportCmd " + quoted("shown.stl"),
-                                  L"KuCommands.SaveDocumentCmd",
-                                  L"KuCommands.SaveDocumentCmd " + quoted("shown.v3d"),
-                                  L"KuCommands.SaveAsImageCmd \"200 100 true false\" " + quoted("shown.png"),
-                                  L"Document.CopyToDesktop " + quoted("shown.v3z"),
-                                  L"Document.RemoveLinks",
-                                  L"Document.Rename Other"};
+    const std::wstring lines[] = {
+        L"KuCommands.ExportCmd " + quoted("shown.stl"),
+        L"KuCommands.SaveDocumentCmd",
+        L"KuCommands.SaveDocumentCmd " + quoted("shown.v3d"),
+        L"Commands.Start SaveDocumentCommand path string::" + (folder / "shown.v3d").wstring(),
+        L"KuCommands.SaveAsImageCmd \"200 100 true false\" " + quoted("shown.png"),
+        L"Document.CopyToDesktop " + quoted("shown.v3z"),
+        L"Document.RemoveLinks",
+        L"Document.Rename Other"};
     run(L"Document.Open " + quoted("quiet.v3d") + L" /NoUI");
     for (const std::wstring& line : lines) {
         const auto result = tryRun(line);
