@@ -66,6 +66,7 @@ Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
                           : Ks::Status(Ks::StatusCode::makeError(L"Failed in opening the document.")));
     if (!noUI && !SessionMgr::documentSession(document)) {
         document->isNoUI(false);
+        document->openedForReference(false);
         Ks::DocumentEvent event(document, Ks::Event::after);
         Ks::DocumentEventSource::get()->fireDocumentFullyOpened(event);
     }

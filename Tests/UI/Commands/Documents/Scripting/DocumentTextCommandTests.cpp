@@ -471,6 +471,12 @@ TEST_F(DocumentScripts, ShowTheDesignThatTheyOpenWithoutGraphics) {
     EXPECT_EQ(shown()->displayName(), L"lamp");
     run(L"KuCommands.SaveDocumentCmd " + quoted("copy.v3d"));
     EXPECT_EQ(run(L"Document.Path"), Ks::ToHString(quoted("copy.v3d")));
+
+    run(L"Document.Activate Untitled");
+    run(L"Document.Save " + quoted("rig"));
+    run(L"Commands.Start VeltraImportCommand path string::" + (folder / "lamp.v3d").wstring());
+    run(L"Document.Open " + quoted("lamp.v3d") + L" /NoGraphics");
+    EXPECT_EQ(shown()->displayName(), L"lamp") << "it was open as a component";
 }
 
 TEST_F(DocumentScripts, GoOnWithAnOpenDesignThatTheyOpenAgainWithoutATab) {
