@@ -216,24 +216,34 @@ TEST(TranscriptJourney, a_replay_copies_the_design_that_the_recording_has_moved_
 }
 
 TEST(TranscriptJourney, a_replay_closes_nothing_after_a_cancelled_close_all_and_goes_on_in_the_same_design) {
-    const auto change = [](const QString& design) {
-        return QStringList{
-            "Document.newDesignFromLocal " + textOf(Tests::sourceFolder() / "Tests/Files/Wedge.stl"),
-            "Dashboard.SaveCmd First " + design, "Selections.Set 6", "KuCommands.RenameCommand Block"};
+    const QString wedge =
+        "Document.newDesignFromLocal " + textOf(Tests::sourceFolder() / "Tests/Files/Wedge.stl");
+    const auto change = [&wedge](const QString& design) {
+        return QStringList{wedge, "Dashboard.SaveCmd First " + design, "Selections.Set 6",
+                           "KuCommands.RenameCommand Block"};
     };
-    const QString script = textOf(Tests::newFolder() / "steps.txt");
-    const auto recorded =
-        Tests::execute(QStringList{"Test.Answer " + script, startRecording} + change("Pin") + change("Rod") +
-                       QStringList{"Test.Answer Cancel", "-Commands.Start CloseAllDocumentTabsCommand",
-                                   "Dashboard.SaveCmd Second", "Asset.List"});
-    ASSERT_EQ(recorded.status, 0) << recorded.errors;
-    const auto replayed = Tests::execute({"Transcripting.Replay " + script, "Asset.List"});
-    EXPECT_EQ(replayed.status, 0) << replayed.errors;
-    for (const auto& output : {recorded.output, replayed.output})
-        EXPECT_THAT(output,
-                    testing::AllOf(testing::ContainsRegex("name: Rod,[^\n]*Dirty"), HasSubstr("name: Pin,"),
-                                   testing::Not(testing::ContainsRegex("name: Pin,[^\n]*Dirty"))))
-            << *Ks::FileUtil::readTextFile(script.toStdString());
+    const struct {
+        QStringList before, steps;
+        QString save;
+    } cases[]{
+        {{}, change("Pin") + change("Rod"), "Dashboard.SaveCmd Second"},
+        {{wedge, "Document.Rename Pin", wedge, "Document.Rename Rod"}, {}, "Dashboard.SaveCmd First Pin"}};
+    for (const auto& [before, steps, save] : cases) {
+        const QString script = textOf(Tests::newFolder() / "steps.txt");
+        const auto recorded =
+            Tests::execute(before + QStringList{"Test.Answer " + script, startRecording} + steps +
+                           QStringList{"Test.Answer Cancel", "-Commands.Start CloseAllDocumentTabsCommand",
+                                       save, "Asset.List"});
+        ASSERT_EQ(recorded.status, 0) << recorded.errors;
+        const auto replayed =
+            Tests::execute(before + QStringList{"Transcripting.Replay " + script, "Asset.List"});
+        EXPECT_EQ(replayed.status, 0) << replayed.errors;
+        for (const auto& output : {recorded.output, replayed.output})
+            EXPECT_THAT(output, testing::AllOf(testing::ContainsRegex("name: Rod,[^\n]*Dirty"),
+                                               HasSubstr("name: Pin,"),
+                                               testing::Not(testing::ContainsRegex("name: Pin,[^\n]*Dirty"))))
+                << *Ks::FileUtil::readTextFile(script.toStdString());
+    }
 }
 
 TEST(TranscriptJourney, a_replay_opens_a_design_whose_tab_was_open_before_the_recording) {
@@ -243,6 +253,15 @@ TEST(TranscriptJourney, a_replay_opens_a_design_whose_tab_was_open_before_the_re
     const auto outcome = Tests::execute({"Transcripting.Replay " + textOf(script), "Asset.List"});
     EXPECT_EQ(outcome.status, 0) << outcome.errors;
     EXPECT_THAT(outcome.output, HasSubstr("Document name: Wall Bracket"));
+
+    // A design that was never saved can't be opened, and the user's own one must not be taken for it.
+    const QString create = "Document.Create VeltraAssetType";
+    const auto recorded = Tests::execute(
+        {create, "KuCommands.ShowVeltraHomeCmd", "Test.Answer " + textOf(script), startRecording,
+         "Commands.Start CycleTabsForwardCommand", "Dashboard.SaveCmd First Pin"});
+    ASSERT_EQ(recorded.status, 0) << recorded.errors;
+    const auto replayed = Tests::execute({create, "-Transcripting.Replay " + textOf(script), "Asset.List"});
+    EXPECT_THAT(replayed.output, HasSubstr("Document name: Untitled")) << *Ks::FileUtil::readTextFile(script);
 }
 
 TEST(TranscriptJourney, a_replay_finds_a_design_that_was_on_its_way_among_others_of_its_name) {

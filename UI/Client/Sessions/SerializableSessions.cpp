@@ -2,7 +2,6 @@
 #include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
-#include "Platform/Data/Documents/DocumentQueries.h"
 #include "UI/Client/Sessions/SessionMgr.h"
 #include "UI/Client/Sessions/SessionTranscriptingHelper.h"
 
@@ -15,6 +14,11 @@ namespace {
 using Helper = SessionTranscriptingHelper;
 
 using Item = Ks::CloudBrowser::Transcript::Object;
+
+Ks::Document* activeDocument() {
+    const DocumentSession* const session = SessionMgr::get()->activeDocumentSession();
+    return session ? session->document() : nullptr;
+}
 
 Ks::Document* documentAt(const Ks::HString& path) {
     Item item;
@@ -33,7 +37,7 @@ Ks::Document* findDocument(const QString& text) {
     if (ok)
         return Ks::DocumentMgr::get()->documentBySessionWideId(number);
     if (text == "active")
-        return Ks::Utility::activeDocument();
+        return activeDocument();
     if (Item::isPath(text.toStdString()))
         return documentAt(text.toStdString());
     const auto recorded = Helper::fromText(text.toStdWString()), now = Helper::findNewUuid(recorded);
@@ -48,7 +52,7 @@ Ks::IString nameOf(const Ks::Document* document) {
     if (Ks::TranscriptMgr::get()->recording()) {
         if (const Ks::IString place = Item::toPath(Helper::urnOf(*document)); !place.empty())
             return place;
-        if (document == Ks::Utility::activeDocument())
+        if (document == activeDocument())
             return L"active";
     }
     return Ks::ToIString(to_string(document->identifier()));

@@ -56,16 +56,23 @@ Ks::IString openingLine(const Ks::Document& design) {
     return {};
 }
 
+/// The line that goes to a design that has no file, and that was open before the recording.
+Ks::IString lineByName(const Ks::Document& design) {
+    return L"Document.Activate " + Ks::Strings::quote(design.displayName());
+}
+
 /// The line that brings the active design back in a replay, which may begin with another one.
 Ks::IString firstLine(Ks::Document& design) {
     if (Ks::IString line = openingLine(design); !line.empty())
         return line;
-    // Later lines may go back to the design by its identifier.
-    if (!design.isDirty())
+    if (!design.isDirty()) {
+        // Later lines may go back to the design by its identifier.
+        SessionTranscriptingHelper::addUuidMapping(design.identifier(), design.identifier());
         return L"Commands.Start NewDocumentCommand assetType string::" +
                Ks::ToIString(design.activeAsset()->assetType()->identifier()) + L" uuid string::" +
                Ks::ToIString(to_string(design.identifier())) + kindOf(&design);
-    return L"Document.Activate " + Ks::Strings::quote(design.displayName());
+    }
+    return lineByName(design);
 }
 
 /// Records how a replay gets to a design that a command has brought to the front, since the user may have
@@ -89,12 +96,13 @@ private:
         // stays in the design about which he was asked.
         const Ks::IString& command = event.commandDefinition()->id();
         if (command == L"CloseDocumentCommand" || command == L"CloseAllDocumentTabsCommand") {
-            const Ks::IString line = openingLine(*design);
-            CommandTranscript::write(
-                line.empty() ? L"Transcripting.Activate " +
-                                   Ks::Strings::quote(CommandTranscript::typed(
-                                       static_cast<Ks::Object*>(SessionMgr::get()->activeDocumentSession())))
-                             : line);
+            Ks::IString line = openingLine(*design);
+            const auto made = SessionTranscriptingHelper::findOldUuid(design->identifier());
+            if (line.empty())
+                line = made.is_nil() ? lineByName(*design)
+                                     : L"Transcripting.Activate \"DocumentSession::" +
+                                           Ks::ToIString(to_string(made)) + L'"';
+            CommandTranscript::write(line);
         }
         CommandTranscript::write(CommandTranscript::stateOfDesign());
     }
