@@ -5,6 +5,7 @@
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/Components.h"
+#include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Documents/EIPMgr.h"
 #include "Platform/Data/Documents/RecordedObjects.h"
 #include "Platform/Data/Session/BaseAuth.h"
@@ -50,19 +51,25 @@ bool waitFor(const std::function<bool()>& done, int milliseconds) {
 }
 
 /// Lets the user work in the windows until `done` returns true or the time is over. He may go to another
-/// design meanwhile. The next lines mean the former one, so it is shown again, as it was.
+/// design meanwhile. The next lines mean the former one, so it is shown again, as it was. If the script has
+/// opened a design without showing it, they mean that one.
 Result waitForUser(const std::function<bool()>& done, int milliseconds) {
     const Ks::StrongRef<DocumentSession> former = SessionMgr::get()->activeDocumentSession();
     const Ks::IString state = CommandTranscript::stateOfDesign();
+    const Ks::PassiveRef<Ks::Document> current = Ks::DocumentMgr::get()->currentDocument();
     {
         const Ks::LongWork::TurnOfUser turn;
         waitFor(done, milliseconds);
     }
-    if (!former)
-        return {};
-    SessionMgr::activate(former->workspaceIndex());
-    return former->activateDocument() ? Ks::TextCommandMgr::get()->executeCommand(state)
-                                      : Result(1, L"The design of the script was closed.");
+    Result result;
+    if (former) {
+        SessionMgr::activate(former->workspaceIndex());
+        result = former->activateDocument() ? Ks::TextCommandMgr::get()->executeCommand(state)
+                                            : Result(1, L"The design of the script was closed.");
+    }
+    if (current && current->isOpen())
+        Ks::DocumentMgr::get()->currentDocument(current.get());
+    return result;
 }
 
 Result sleep(const Parameters& parameters) {

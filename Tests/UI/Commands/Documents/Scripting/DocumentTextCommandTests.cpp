@@ -441,6 +441,7 @@ TEST_F(DocumentScripts, DoNotTakeTheShownDesignForTheOneThatTheyHaveOpenedWithou
         L"Document.RemoveLinks",
         L"Document.Rename Other"};
     run(L"Document.Open " + quoted("quiet.v3d") + L" /NoUI");
+    tryRun(L"Transcripting.WaitLogin 0");
     for (const std::wstring& line : lines) {
         const auto result = tryRun(line);
         EXPECT_EQ(result.code, 1) << Ks::ToHString(line);
