@@ -421,6 +421,9 @@ void takeSignalsBack() {
 class CurrentFolder {
 public:
     CurrentFolder() = default;
+    explicit CurrentFolder(const std::filesystem::path& folder) {
+        std::filesystem::current_path(folder, ignored_);
+    }
     ~CurrentFolder() { std::filesystem::current_path(former_, ignored_); }
     CurrentFolder(const CurrentFolder&) = delete;
     CurrentFolder& operator=(const CurrentFolder&) = delete;
@@ -895,6 +898,8 @@ PythonCallback::PythonCallback(std::wstring_view parameter) {
     const Lock lock;
     if (index < keptFunctions().size())
         function_ = keptFunctions()[index];
+    std::error_code ignored;
+    folder_ = std::filesystem::current_path(ignored);
 }
 
 IString PythonCallback::file() const {
@@ -911,6 +916,7 @@ bool PythonCallback::operator()(const JSONRef& argument, Status* status) const {
     HString mistake;
     bool isRefused = false;
     {
+        const CurrentFolder folder(folder_);
         const Lock lock;
         const Turn scripts(true);
         std::optional<Watch> watch;

@@ -78,10 +78,13 @@ public:
     /// user can cancel the function like a script. Without a status, it is then never called again, since the
     /// program calls such a function for each event. In the window, he is told once that it fails.
     bool operator()(const JSONRef& argument, Status* status = nullptr) const;
-    bool operator==(const PythonCallback& other) const = default;
+    bool operator==(const PythonCallback& other) const { return function_ == other.function_; }
 
 private:
     std::shared_ptr<void> function_;
+    /// The current folder of the script when it passed the function. Relative paths in the function start
+    /// there.
+    std::filesystem::path folder_;
 };
 
 /// Runs Python scripts inside the program. The first script starts the interpreter.

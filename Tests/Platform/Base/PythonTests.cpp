@@ -395,7 +395,10 @@ TEST(Python, AScriptOrItsFunctionCanChangeTheCurrentFolderOnlyForItself) {
     Ks::Status status;
     const std::string outer =
         "import kvn, os\nos.chdir('/')\nkvn.PythonTest.Inside()\nprint(os.getcwd())\n"
-        "kvn.PythonTest.Follow(lambda: os.chdir('/'))";
+        "os.chdir('" +
+        folder.string() +
+        "')\ndef follow():\n    open('moves.txt', 'w').close()\n    os.chdir('/')\n"
+        "kvn.PythonTest.Follow(follow)";
     const Ks::TextCommandFunction inside("PythonTest", "Inside", "", "", [&](const auto&) {
         script("import os\nos.chdir('" + folder.string() + "')", status);
         return Ks::TextCommandResult();
@@ -407,6 +410,7 @@ TEST(Python, AScriptOrItsFunctionCanChangeTheCurrentFolderOnlyForItself) {
     (*follower)(Ks::JSONNode());
     follower.reset();
     EXPECT_EQ(std::filesystem::current_path(), before);
+    EXPECT_TRUE(std::filesystem::exists(folder / "moves.txt"));
 }
 
 TEST(Python, AFunctionForEventsThatAlwaysFailsIsShownOnce) {
