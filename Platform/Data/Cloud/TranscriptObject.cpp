@@ -377,12 +377,13 @@ HString find(const std::vector<Name>& names, Object::Type type, int number, bool
     const auto hub = Browser::get()->currentTenant();
     if (hub)
         status += hub->awaitGroups();
-    if (hub && deleted && type == Object::project) {
+    const auto project = hub ? named(hub->groups(), names.front().text) : nullptr;
+    // What is in an archived project comes back with it.
+    if (hub && deleted && (type == Object::project || !project)) {
         const auto archived = Store::archivedProjects(hub->id());
         const auto found = std::ranges::find(archived, names.front().text, &Store::Project::name);
         return found != archived.end() ? found->id : HString();
     }
-    const auto project = hub ? named(hub->groups(), names.front().text) : nullptr;
     if (!project || type == Object::project)
         return project && names.size() == 1 ? project->id() : HString();
     auto folder = loaded(project->rootFolder());

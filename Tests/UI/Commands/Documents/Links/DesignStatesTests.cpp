@@ -1198,6 +1198,23 @@ TEST_F(AssemblyWithComponent, IsRestoredAndOpenedByAReplayIfTheUserHasDoneSoWith
     EXPECT_EQ(ToHString(shown()->lineageId()), lineage);
 }
 
+TEST_F(AssemblyWithComponent, IsRestoredWithItsProjectByAReplayIfTheUserHasDoneSoWithANotice) {
+    const auto script = Tests::newFolder() / "steps.txt";
+    const HString archive = "Store.DeleteProject /archive \"" + ownProject().name + '"';
+    run(archive);
+    Tests::waitUntil([] { return notice(L"designUsedByOthers").has_value(); });
+    ASSERT_TRUE(TranscriptMgr::get()->startRecording(script).isOk());
+    EXPECT_TRUE(NotificationStore::get()->activate(L"designUsedByOthers"));
+    Tests::waitUntil([&] { return !ownProject().archived; });
+    ASSERT_TRUE(TranscriptMgr::get()->endRecording().isOk());
+
+    run(archive);
+    Status status;
+    TranscriptMgr::get()->replay(script, status);
+    EXPECT_TRUE(status.isOk()) << ToHString(status.toString()) << *FileUtil::readTextFile(script);
+    EXPECT_FALSE(ownProject().archived);
+}
+
 TEST_F(AssemblyWithComponent, IsUpdatedTogetherWithItsOwnTabWhileTheUserSeesTheAssembly) {
     struct Shown : Ku::SessionEventSite {
         Shown() { Ku::SessionEventSource::get()->subscribe(this); }
