@@ -1130,6 +1130,24 @@ TEST_F(Versions, SaveAsLatestAsksAboutAVersionThatWasSavedSinceTheEarlierOneWasO
         EXPECT_THAT(ToHString(notice.message), testing::Not(testing::HasSubstr("are the latest now")));
 }
 
+TEST_F(Versions, SaveAsLatestOfAChosenVersionAsksOnlyAboutWhatWasSavedSinceItGotItsTab) {
+    for (const bool isSavedSince : {false, true}) {
+        design(isSavedSince ? "Stand" : "Frame", {bracket});
+        choose(2);
+        run("Store.Colleague save Bracket");
+        const Document* const chosen = open(urn(2));
+        if (isSavedSince) {
+            run("Store.Colleague save Bracket");
+            ASSERT_EQ(open(urn(2)), chosen) << "showing the tab again must not hide the question";
+        }
+        click({L"save"});
+        EXPECT_EQ(start(L"CyclonSaveAsLatestCommand").matchingError("NEWER_VERSION"), isSavedSince);
+        waitForUploads();
+        closeAll();
+        bracket = open(lineage);
+    }
+}
+
 TEST_F(Versions, SaveAsLatestOfAComponentAsksAboutAVersionThatCameWhileItsAssemblyWasOpen) {
     const HString pinHolder = ToHString(design("Pin holder", {design("Pin")})->lineageId()),
                   holder = ToHString(design("Holder", {bracket})->lineageId()),

@@ -291,6 +291,12 @@ private:
 bool show(const OpenDocumentParams& params, Ks::Status& status) {
     if (!params.activate)
         return true;
+    // An earlier version that an assembly shows was loaded with it. The user also knows the versions that
+    // came until he opens it himself.
+    if (params.document->openedForReference() &&
+        Ks::EarlierVersions::isBesideWorkingCopy(Ks::toPath(params.document->path())))
+        params.document->replaceableVersion(
+            Ks::EarlierVersions::newestVersion(Ks::ToHString(params.document->lineageId())));
     Ks::LinkUsers::promote(*params.document);
     if (has(params.commandContext, "openButNotActivateDocument")) {
         // Text commands that name no design still mean the one that the user sees.
