@@ -456,15 +456,15 @@ static bool hasComponentsInProjects(const std::vector<Document*>& saved, const I
             continue;
         const IString& stored = holder->isOnDisk() ? holder->path() : original;
         const bool wasStored = FileUtil::isBelow(toPath(stored), PathInfo::cloudCacheDirectory());
-        // A design of a project only lacks what it lacked there, unless it was recovered with new components.
-        const bool mayLackNew = !wasStored || holder->isRecoveredFile();
         std::map<IString, const LinkInfo*> found;  // by the names of the links
         for (const auto& [name, link] : holder->linkMgr()->allLinkInfos()) {
             const Document* const shown = link->toDocument();
-            const bool isOutside = shown
-                                       ? Utility::isPlainFile(*shown) &&
-                                             !LocalService::get()->item(ToHString(link->lineageUrn()))
-                                       : mayLackNew && link->lineageUrn().empty() && !link->toPath().empty();
+            // A design of a project only lacks what it lacked there, unless it was recovered with new
+            // components.
+            const bool mayLack = wasStored && link->attributeValue(LinkUtility::RecoveredAttribute).empty();
+            const bool isOutside = shown ? Utility::isPlainFile(*shown) &&
+                                               !LocalService::get()->item(ToHString(link->lineageUrn()))
+                                         : !mayLack && link->lineageUrn().empty() && !link->toPath().empty();
             if (isOutside && !link->keepsGeometry())
                 found.emplace(name, link.get());
         }

@@ -162,6 +162,8 @@ inline constexpr wchar_t AwaitedSaveAttribute[] = L"AwaitedSave";
 /// The lineage of the component from which the link was led to a design that was saved elsewhere. Kept
 /// only until a save of the assembly in its place has decided between the two.
 inline constexpr wchar_t FormerDesignAttribute[] = L"FormerDesign";
+/// Set if the design was recovered with the link, and its last save doesn't have it.
+inline constexpr wchar_t RecoveredAttribute[] = L"Recovered";
 inline constexpr wchar_t xRefFolderName[] = L"XRefs";
 
 bool isVersionURI(std::wstring_view text);

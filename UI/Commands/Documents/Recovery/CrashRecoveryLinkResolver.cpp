@@ -58,6 +58,18 @@ bool isStored(const Document* document, const AutoSavedFileInfo& copy) {
             CloudService::knownVersion(copy.versionUrn, toPath(copy.autoSavedFile)) == copy.versionUrn);
 }
 
+/// Marks the links to files of this computer that the design has got since its last save. If such a file is
+/// missing, a save would lose the component, also after the user has deleted it and undone that.
+void markNewFiles(const Document& document) {
+    std::set<IString> stored;
+    for (const auto& link : LinkMgr::readLinksFromDisk(document.path()))
+        stored.insert(link->name());
+    for (const auto& [name, link] : document.linkMgr()->allLinkInfos()) {
+        if (link->lineageUrn().empty() && !stored.contains(name))
+            link->attributeValue(LinkUtility::RecoveredAttribute, L"1");
+    }
+}
+
 }  // namespace
 
 void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& original) {
@@ -76,6 +88,7 @@ void takeOver(Document* document, const AutoSavedFileInfo& copy, const IString& 
     syncCloudDocProperties(document, copy);
     for (const auto& [name, link] : document->linkMgr()->allLinkInfos())
         link->fromPath(original);
+    markNewFiles(*document);
     if (CloudService::followSeparateCopies(*document)) {
         // A component that can't be opened is shown as a missing reference.
         Status ignored;

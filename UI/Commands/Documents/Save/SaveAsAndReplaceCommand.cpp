@@ -62,7 +62,6 @@ Ks::StrongRef<Ks::Document> copyOf(const Ks::Document& original, const Ks::IStri
     copy->onDisk(false);
     copy->isNoUI(true);
     copy->openedForReference(true);
-    copy->isRecoveredFile(original.isRecoveredFile());
     copy->markDirty(false);
     Ks::DocumentMgr::get()->addNew(copy);
     const Ks::ContextRGNodeForDocumentOpen components(then);

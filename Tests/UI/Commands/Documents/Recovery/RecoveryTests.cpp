@@ -1880,6 +1880,11 @@ TEST_F(Recovery, ADesignThatWasStoredWithoutAFileOfThisComputerCanBeCopiedWithou
     for (const char* line : {"Document.Save", "Document.SaveAs Other"})
         EXPECT_THAT(ToHString(attempt(line).message), HasSubstr("in the browser: Nut"))
             << "the project would get the assembly without it";
+    run("Selections.Set " + ObjectPath(root(shown())->instances().back()).toString());
+    run("Commands.Start DeleteCommand");
+    save(shown());
+    run("Commands.Start UndoCommand");
+    EXPECT_THAT(ToHString(attempt("Document.Save").message), HasSubstr("in the browser: Nut"));
     newDesign(L"Frame");
     run("Commands.Start VeltraImportCommand path string::" + id);
     selectFirst();
