@@ -585,6 +585,8 @@ bool Document::saveWithReferences(Status& status, const std::shared_ptr<NWReqInf
     if (!isCloud())
         markLostComponents(this, path_, isNewFile);
     const auto savable = Utility::getSavableDocuments(this, asLatest);
+    // Those who hear of the save can make a design refer to other components.
+    const std::vector<StrongRef<Document>> kept(savable.begin(), savable.end());
     // If the design is unchanged and can't be saved, its components are saved without it.
     const bool savesItself = !savable.empty() && savable.back() == this;
     if (!savesItself && (savable.empty() || Utility::mustBeSaved(*this))) {

@@ -99,10 +99,9 @@ bool write(Ks::Document* document, const SaveOptions& options, ConfigurationStat
 /// Writes the new versions of the design and of its changed components.
 OpCode store(Ks::Document* document, const SaveOptions& options, ConfigurationState state,
              const VersionLabel& label, Ks::Status& status) {
-    const bool asLatest = options.kind == SaveKind::asLatest;
-    for (Ks::Document* const each : Ks::Utility::getSavableDocuments(document, asLatest))
-        MovedComponents::stayInTeam(*each);
-    const auto saved = Ks::Utility::getSavableDocuments(document, asLatest);
+    const auto saved = Ks::Utility::getSavableDocuments(document, options.kind == SaveKind::asLatest);
+    // The save can make a design refer to other components.
+    const std::vector<Ks::StrongRef<Ks::Document>> kept(saved.begin(), saved.end());
     const NotifyDocumentTabOnSave tabs;
     std::error_code ignored;  // without the folder, writing the file fails and reports that
     fs::create_directories(Ks::toPath(document->path()).parent_path(), ignored);

@@ -234,6 +234,7 @@ void MovedComponents::keepShowing(const Ks::Document& moved, const Ks::IString& 
                 link->keepsGeometry() || Ks::EarlierVersions::isPinned(*link))
                 continue;
             lead(*link, targetIn(*file));
+            link->attributeValue(Ks::LinkUtility::FormerDesignAttribute, formerLineageId);
             // Closing a read-only assembly that he only looks at, such as a sample, asks nothing. But a part
             // of another assembly has to be saved elsewhere too, so that this one keeps the changes.
             if (lacksIt || !Ks::LinkUsers::linksTo(holder).empty())
@@ -334,8 +335,8 @@ void MovedComponents::stayInTeam(Ks::Document& document) {
             link->attributeValue(Ks::LinkUtility::FormerDesignAttribute, {});
             continue;
         }
-        // The user's changes to a component are saved with this design, which leaves it at the next save. A
-        // component that he is editing stays as long, since he would go on in the former one.
+        // Changes to a component that can't be saved stay visible. A component that the user is editing stays
+        // until the next save, since he would go on in the former one.
         if ((component && !Ks::UnsavedWork(component).isEmpty()) || isEditedInPlace(*link))
             continue;
         former.links_.emplace_back(link,
@@ -351,6 +352,10 @@ void MovedComponents::stayInTeam(Ks::Document& document) {
     former.exchange();
     former.reopen();
     former.isSaved();
+    for (const auto& [link, left] : former.links_) {
+        if (const Ks::Document* const component = link->toDocument())
+            link->versionUrn(component->url());
+    }
     tellOfOtherTeams(document, shown);
 }
 
@@ -546,11 +551,25 @@ public:
     /// The components of the design will be opened next.
     void documentHalfOpened(Ks::DocumentEvent& event) override { MovedComponents::follow(*event.document()); }
 
-    /// Later saves of a design may lack the same changes to its components.
+    /// The changes to its components were saved before.
+    void documentPreSave(Ks::DocumentEvent& event) override {
+        MovedComponents::stayInTeam(*event.document());
+    }
+
     void documentSaved(Ks::DocumentEvent& event) override {
-        const Ks::Document& design = *event.document();
+        Ks::Document& design = *event.document();
         const auto file = Ks::CloudService::CloudFileStore::get()->fileByPath(Ks::toPath(design.path()));
-        if (!file || !file->openArguments.exists(savedWithout))
+        if (!file)
+            return;
+        // Until the next save, the project refers to the other team.
+        const auto isLeftNext = [](const auto& link) {
+            return !link.second->attributeValue(Ks::LinkUtility::FormerDesignAttribute).empty() &&
+                   isEditedInPlace(*link.second);
+        };
+        if (std::ranges::any_of(design.linkMgr()->allLinkInfos(), isLeftNext))
+            design.markChange();
+        // Later saves of a design may lack the same changes to its components.
+        if (!file->openArguments.exists(savedWithout))
             return;
         auto components = unsavableComponents(&design);
         std::erase_if(components, [&](const Ks::Document* component) {

@@ -1709,6 +1709,7 @@ enum class Meanwhile {
     assemblyStaysOpen,
     assemblyIsRefused,
     assemblyIsReadOnlyForAWhile,
+    assemblyIsClosedWithChangedComponent,
     componentChangesTeamLater
 };
 class SavedInOtherTeam : public SavedElsewhere, public testing::WithParamInterface<Meanwhile> {};
@@ -1717,7 +1718,8 @@ TEST_P(SavedInOtherTeam, AnAssemblyFollowsItsComponentOnlyIfThatIsLeftNowhereEls
     const bool isDeleted = GetParam() == Meanwhile::projectIsDeleted,
                changesTeam = GetParam() == Meanwhile::componentChangesTeamLater,
                staysOpen = GetParam() == Meanwhile::assemblyStaysOpen || changesTeam,
-               isRefused = GetParam() == Meanwhile::assemblyIsRefused;
+               isRefused = GetParam() == Meanwhile::assemblyIsRefused,
+               isClosed = GetParam() == Meanwhile::assemblyIsClosedWithChangedComponent;
     Store::Hub team;
     Store::Project own, third;
     ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
@@ -1781,23 +1783,35 @@ TEST_P(SavedInOtherTeam, AnAssemblyFollowsItsComponentOnlyIfThatIsLeftNowhereEls
         addBody(rig, L"Lid", 2);
         save(rig);
     }
-    if (GetParam() == Meanwhile::assemblyIsReadOnlyForAWhile) {
+    if (GetParam() == Meanwhile::assemblyIsReadOnlyForAWhile || isClosed) {
         NotificationStore::get()->clearNotifications();
         run("Store.Colleague role Rig reader");
         rig = open(rigId);
         EXPECT_NE(ToHString(root(rig)->instances().front()->linkInfo()->lineageId()), pinId)
             << "it can only be saved in the other team";
         run("Store.Colleague role Rig editor");
-        Status status;
-        EIPMgr::get()->startEditInPlace(rig, ObjectPath(root(rig)->instances().front()), status);
-        const Asset* const edited = EIPMgr::get()->editingAsset(rig);
-        ASSERT_TRUE(edited) << status.toString();
-        addBody(rig, L"Box", 2);
-        save(rig);
-        EXPECT_EQ(EIPMgr::get()->editingAsset(rig), edited);
-        EIPMgr::get()->endEditInPlace(rig);
-        addBody(rig, L"Lid", 2);
-        save(rig);
+        if (isClosed) {
+            addBody(root(rig)->instances().front()->linkInfo()->toDocument(), L"Box", 2);
+            activate(rig);
+            Tests::waitUntil([&] { return !rig->isReadOnly(); });
+            Ku::DialogScript::get()->clear();
+            click({L"save"});
+            Ku::ScriptedAnswers::get()->add(L"Save");
+            run("KuClientCommands.CloseDocumentCmd");
+            waitForUploads();
+        } else {
+            Status status;
+            EIPMgr::get()->startEditInPlace(rig, ObjectPath(root(rig)->instances().front()), status);
+            const Asset* const edited = EIPMgr::get()->editingAsset(rig);
+            ASSERT_TRUE(edited) << status.toString();
+            addBody(rig, L"Box", 2);
+            save(rig);
+            EXPECT_EQ(EIPMgr::get()->editingAsset(rig), edited);
+            EXPECT_TRUE(rig->isDirty()) << "it still refers to the other team";
+            EIPMgr::get()->endEditInPlace(rig);
+            addBody(rig, L"Lid", 2);
+            save(rig);
+        }
         Tests::waitUntil(isTold);
     }
     const HString expected = isDeleted || changesTeam ? item("Pin", place.rootFolderId).id : pinId;
@@ -1811,7 +1825,33 @@ INSTANTIATE_TEST_SUITE_P(Uploads, SavedInOtherTeam,
                          testing::Values(Meanwhile::nothing, Meanwhile::projectIsDeleted,
                                          Meanwhile::assemblyStaysOpen, Meanwhile::assemblyIsRefused,
                                          Meanwhile::assemblyIsReadOnlyForAWhile,
+                                         Meanwhile::assemblyIsClosedWithChangedComponent,
                                          Meanwhile::componentChangesTeamLater));
+
+TEST_F(SavedElsewhere, AnAssemblyThatWasReadOnlyLeavesAComponentThatItFollowedIntoAnotherTeam) {
+    Store::Hub team;
+    Store::Project own;
+    ASSERT_TRUE(service.createHub("Team", "business", team).isOk());
+    ASSERT_TRUE(service.createProject(team.id, "Own", own).isOk());
+    Document* const pin = design("Pin");
+    const HString pinId = ToHString(pin->lineageId());
+    Document* const rig = design("Rig", {pin});
+    for (const char* name : {"Pin", "Rig"})
+        run(HString("Store.Colleague role ") + name + " reader");
+    Tests::waitUntil([&] { return pin->isReadOnly() && rig->isReadOnly(); });
+    addBody(pin, L"Rod", 2);
+    auto* const browser = CloudBrowser::Browser::get();
+    browser->switchHub(browser->getTenantByHubId(team.id));
+    browser->setLastUsedProjectId(own.id);
+    saveAs(pin, L"Pin");
+    waitForUploads();
+    const auto& link = root(rig)->instances().front()->linkInfo();
+    EXPECT_EQ(ToHString(link->lineageId()), item("Pin", own.rootFolderId).id);
+    run("Store.Colleague role Rig editor");
+    addBody(rig, L"Box", 2);
+    save(rig);
+    EXPECT_EQ(service.references(service.item(save(rig))->tipVersionId()).front().toItemId, pinId);
+}
 
 /// Whether a colleague has saved the assembly meanwhile.
 class ArrivingLater : public SavedElsewhere, public testing::WithParamInterface<bool> {};
