@@ -40,9 +40,11 @@ Result closeDocument(const Parameters& parameters) {
                                        : Ks::Utility::getDefaultDocument(error);
     if (!document)
         return {1, error};
-    // A design that is open as a component is closed together with the last design that shows it. The next
-    // lines mean the design that the user sees.
-    if (document->openedForReference()) {
+    // A design that is open as a component is closed together with the last design that shows it. One that a
+    // script has opened with /NoUI while it had a tab in the background keeps that. The next lines mean the
+    // design that the user sees.
+    const bool isInBackground = !document->isNoUI() && document != Ks::Utility::activeDocument();
+    if (document->openedForReference() || (!parameters.parameters() && isInBackground)) {
         if (Ks::DocumentMgr::get()->currentDocument() == document)
             Ks::DocumentMgr::get()->currentDocument(nullptr);
         return {0, L"0"};

@@ -54,7 +54,7 @@ Result openFromProject(const Ks::HString& urn) {
 }
 
 /// Opens a design for scripts that only read it. With `noGraphics`, it is loaded without preparing its first
-/// picture, and with `noUI` it gets no tab. If it has one already, that is shown.
+/// picture. With `noUI`, it gets no tab, and the design that the user sees stays the same.
 Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
     Ks::Status status;
     Ks::Document* const document = Ks::openFile(Ks::ToIString(file), noUI, noGraphics, status);
@@ -70,8 +70,7 @@ Result openQuietly(const fs::path& file, bool noUI, bool noGraphics) {
         Ks::DocumentEvent event(document, Ks::Event::after);
         Ks::DocumentEventSource::get()->fireDocumentFullyOpened(event);
     }
-    // The script's next lines mean this design, and many commands use the one that is shown.
-    DocumentSession* const session = SessionMgr::documentSession(document);
+    DocumentSession* const session = noUI ? nullptr : SessionMgr::documentSession(document);
     if (session && !session->activateDocument())
         return {1, L"The document can't be shown now."};
     Ks::DocumentMgr::get()->currentDocument(document);

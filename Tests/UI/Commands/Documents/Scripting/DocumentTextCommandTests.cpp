@@ -480,22 +480,28 @@ TEST_F(DocumentScripts, ShowTheDesignThatTheyOpenWithoutGraphics) {
     EXPECT_EQ(shown()->displayName(), L"lamp") << "it was open as a component";
 }
 
-TEST_F(DocumentScripts, GoOnWithAnOpenDesignThatTheyOpenAgainWithoutATab) {
+TEST_F(DocumentScripts, ReadAnOpenDesignWithoutChangingTheTabs) {
     const auto create = [this](const char* name) {
         run(L"Document.Create VeltraAssetType");
         run(L"Document.Save " + quoted(name));
-        return Ks::DocumentMgr::get()->currentDocument();
+        Ks::Document* const document = Ks::DocumentMgr::get()->currentDocument();
+        document->markDirty(false);
+        return document;
     };
-    Ks::Document *const lamp = create("lamp"), *const shown = create("shown");
-    for (const wchar_t* const flag : {L" /NoUI", L" /NoGraphics"}) {
-        run(L"Document.Activate shown");
-        lamp->markDirty(false);
-        shown->markDirty(false);
-        run(L"Document.Open " + quoted("lamp.v3d") + flag);
-        run(L"KuCommands.SaveDocumentCmd");
-        EXPECT_FALSE(lamp->isDirty());
-        EXPECT_TRUE(shown->isDirty());
-    }
+    Ks::Document *const design = create("shown"), *const lamp = create("lamp"), *const other = create("x");
+    run(L"Document.Activate shown");
+    run(L"Document.Open " + quoted("lamp.v3d") + L" /NoUI");
+    EXPECT_THAT(Ks::ToHString(tryRun(L"KuCommands.SaveDocumentCmd").message),
+                testing::HasSubstr("There is no active document"));
+    run(L"Document.Close");
+    EXPECT_TRUE(lamp->isOpen());
+    run(L"KuCommands.SaveDocumentCmd");
+    EXPECT_FALSE(design->isDirty());
+    EXPECT_TRUE(other->isDirty());
+
+    run(L"Document.Open " + quoted("lamp.v3d") + L" /NoGraphics");
+    run(L"KuCommands.SaveDocumentCmd");
+    EXPECT_FALSE(lamp->isDirty());
 }
 
 TEST_F(DocumentScripts, TellWhatDesignsConsistOf) {
