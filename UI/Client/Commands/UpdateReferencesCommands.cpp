@@ -1,5 +1,6 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Thread.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/BlockedReferences.h"
 #include "Platform/Data/Cloud/Browser.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
@@ -424,7 +425,9 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
         return;
     const auto left = Ks::NewerWork::all(*kept);
     const bool isClick = context.commandAccessPoint() == CommandContext::click;
-    // Scripts have to know that they go on with an older state.
+    // Scripts have to know that they go on with an older state. A replay goes on like the user, who has only
+    // got a notice.
+    const bool isScript = !isClick && !Ks::TranscriptMgr::get()->replaying();
     std::set<Ks::IString> older;
     for (const Ks::NewerWork& each : left) {
         if ((each.remedy == Ks::NewerWork::store && !Ks::CloudService::missingSave(each.urn).empty()) ||
@@ -436,7 +439,7 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
                               "It contains parts of others that have newer changes. Open it in its own tab, "
                               "choose Update References there, and save it."));
     }
-    if (!isClick && !CloudFileStore::get()->isOffline()) {
+    if (isScript && !CloudFileStore::get()->isOffline()) {
         // The update itself has reported some of them.
         const Ks::IString reported = status.toString();
         for (const Ks::IString& each : older) {
@@ -446,7 +449,7 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     }
     const bool isRefused =
         kept->isReadOnly() && std::ranges::count(left, Ks::NewerWork::update, &Ks::NewerWork::remedy) > 0;
-    if (!isClick && isRefused)
+    if (isScript && isRefused)
         status += Ks::StatusCode::makeError(whatStaysOld(*kept, left));
     const auto isToBeTold = [&](const Ks::NewerWork& each) {
         return isWithinReach(each) && (each.remedy != Ks::NewerWork::restore || status.isOk());

@@ -1357,6 +1357,8 @@ TEST_F(LinkedDesignsTest, AChangedPartInTheTrashIsReportedAndHoldsUpNoUpdate) {
     EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("Pin]\t\tIt is in the trash."));
     EXPECT_TRUE(NewerWork::forNotice(*drawing).empty() && LinkedDesigns::outOfDateLinks(*drawing).empty())
         << "nobody can update the drawing now";
+    const auto steps = Tests::newFolder() / "steps.txt";
+    FileUtil::writeFile(steps, "Commands.Start XRefsBUComputeCmd");
     for (Document* const older : {drawing, room, rack, holder}) {
         SCOPED_TRACE(ToHString(older->displayName()));
         activate(older);
@@ -1365,6 +1367,7 @@ TEST_F(LinkedDesignsTest, AChangedPartInTheTrashIsReportedAndHoldsUpNoUpdate) {
         EXPECT_EQ(message.find("Pin", 1), HString::npos) << message;
         if (older == rack)
             continue;  // the user sees the error itself
+        run("Transcripting.Replay \"" + steps.string() + '"');
         Ku::CommandDefinitionMgr::get()->executeCommand(
             L"XRefsBUComputeCmd", Ku::CommandContext::activeContext(Ku::CommandContext::click));
         EXPECT_THAT(ToHString(notice(L"references_uptodate").value_or(NotificationInfo()).message),
