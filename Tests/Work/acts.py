@@ -675,9 +675,9 @@ def take_back(w, undo):
         activate(w, tab)
     # A dialog that is still open in this tab would hold back the steps before it.
     w.do("-Commands.Start CommitCommand", f"Commands.Start {'UndoCommand' if undo else 'RedoCommand'}")
-    w.undos += undo
+    w.steps += 1
     (design.done if undo else design.undone).remove(step)
-    (design.undone if undo else design.done).append(step._replace(undone_at=w.steps, undos=w.undos))
+    (design.undone if undo else design.done).append(step._replace(position=w.steps))
     design.reserved |= not w.offline
     design.find_place()
     w.look()

@@ -7,10 +7,10 @@ from collections import namedtuple
 
 PROJECT = "My First Project"
 
-# What Undo takes back: the components of a design before and after a change, and the tab in which it was made. Undone
-# steps also know the last step at that moment, and how many were undone until then. After an update, the design's own
-# tab no longer reaches its steps.
-Step = namedtuple("Step", "number design tab before after undone_at undos ended", defaults=[0, 0, False])
+# What Undo takes back: the components of a design before and after a change, and the tab in which it was made. The
+# position grows whenever any step is made, undone or redone. After an update, the design's own tab no longer reaches its
+# steps.
+Step = namedtuple("Step", "number design tab before after position ended", defaults=[False])
 
 # What a save has stored: its description, the components, the number of the next one, and the marks that were shown, if
 # all computers show the same; also when that was, as a growing number, whether the design itself had changes, and the
@@ -243,7 +243,7 @@ class World:
         self.cached = True  # whether the newest versions of everything are on this computer
         self.backups = {0: {}}  # the versions of all designs, and their places, before some runs
         self.moving = None  # the tab in which the dialog of Move may still be open
-        self.count = self.marks = self.steps = self.undos = 0
+        self.count = self.marks = self.steps = 0
 
     # ---- the script
 
@@ -284,7 +284,7 @@ class World:
 
     def change(self, design, parts):
         self.steps += 1
-        design.done.append(Step(self.steps, design, self.active, design.parts, parts))
+        design.done.append(Step(self.steps, design, self.active, design.parts, parts, self.steps))
         design.undone.clear()
         design.find_place()
         design.reserved |= not self.offline
@@ -309,12 +309,10 @@ class World:
             return [step for design in self.designs for step in of(design)
                     if tab == step.tab or tab == step.design and not step.ended]
         done, undone = steps(lambda design: design.done), steps(lambda design: design.undone)
-        if undo:
-            step = max(done, default=None)
-            return step if step and step.design.done[-1] == step else None
         last = max((step.number for step in done + undone), default=0)
-        step = max((step for step in undone if step.undone_at >= last), key=lambda step: step.undos, default=None)
-        return step if step and step.design.undone[-1] == step else None
+        step = max(done if undo else (step for step in undone if step.position > last),
+                   key=lambda step: step.position, default=None)
+        return step if step and (step.design.done if undo else step.design.undone)[-1] == step else None
 
     def depend_on(self, design, inside=()):
         """Those in a design that have no tab. Changes that were made in another open assembly belong to that, unless

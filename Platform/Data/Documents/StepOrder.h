@@ -34,10 +34,8 @@ void keepState(const Document& document, const std::function<void()>& change);
 void markReferring(Document& document);
 /// Whether a changed design has no other changes, or the user has undone them. Then closing it asks nothing.
 bool isOnlyReferring(const Document& document);
-/// The id of the last step when this one was undone.
-int undoneAt(const Transaction& step);
-/// Steps that were undone later have higher numbers.
-int undoNumber(const Transaction& step);
+/// The id of a new step. Undo and Redo give the step a higher position than all ids and positions until then.
+int position(const Transaction& step);
 Document& documentOf(const Transaction& step);
 /// Whether the user has made this step in the design's tab, also by editing a component in place. Steps
 /// before the last `end` don't count.

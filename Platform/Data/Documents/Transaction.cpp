@@ -22,7 +22,8 @@ namespace Ks {
 namespace {
 
 std::atomic<int> lastStepId = 0;
-std::atomic<int> lastUndo = 0;
+/// Of the step that was made, undone or redone last.
+std::atomic<int> lastPosition = 0;
 
 /// Where the design has stored whether an object is visible, by the object's id: in a configuration if the
 /// table lists the object, or else in the object itself. The table has stored itself which row is active.
@@ -59,8 +60,7 @@ std::set<ViewPlace> changedPlaces(const Entity& entity, const HString& key, cons
 struct Step : Transaction {
     using Transaction::Transaction;
 
-    int undoneAt = 0;
-    int undoNumber = 0;
+    int position = id();
     /// Whether the step does more than show or hide objects, or activate a configuration.
     bool isEdit = false;
     /// What undoes the step if it is no edit.
@@ -231,7 +231,7 @@ TransactionMgr::~TransactionMgr() = default;
 Transaction* TransactionMgr::start(IString userName, IString cmdKey) {
     if (open_.empty())
         History::of(this).beforeStep();
-    lastId_ = ++lastStepId;
+    lastId_ = lastStepId = ++lastPosition;
     Transaction* parent = open_.empty() ? session_.get() : open_.back().get();
     open_.push_back(new Step(lastId_, parent, std::move(userName), std::move(cmdKey)));
     return open_.back().get();
@@ -306,8 +306,7 @@ bool TransactionMgr::undo(int steps) {
         const auto change = session_->done_.back();
         session_->done_.pop_back();
         session_->undone_.insert(session_->undone_.begin(), change);
-        static_cast<Step&>(*change).undoneAt = lastStepId;
-        static_cast<Step&>(*change).undoNumber = ++lastUndo;
+        static_cast<Step&>(*change).position = ++lastPosition;
         apply(*change->transaction(), false);
         announce(change->transaction()->edits_);
     }
@@ -323,6 +322,7 @@ bool TransactionMgr::redo(int steps) {
         const auto change = session_->undone_.front();
         session_->undone_.erase(session_->undone_.begin());
         session_->done_.push_back(change);
+        static_cast<Step&>(*change).position = ++lastPosition;
         apply(*change->transaction(), true);
         announce(change->transaction()->edits_);
     }
@@ -557,12 +557,8 @@ bool StepOrder::isOnlyReferring(const Document& document) {
     return History::of(document.transactionMgr()).isOnlyReferring();
 }
 
-int StepOrder::undoneAt(const Transaction& step) {
-    return static_cast<const Step&>(step).undoneAt;
-}
-
-int StepOrder::undoNumber(const Transaction& step) {
-    return static_cast<const Step&>(step).undoNumber;
+int StepOrder::position(const Transaction& step) {
+    return static_cast<const Step&>(step).position;
 }
 
 Document& StepOrder::documentOf(const Transaction& step) {

@@ -265,10 +265,9 @@ std::vector<Ks::Transaction*> UndoRedoCmdDef::steps(const AssetSession* session,
     // As soon as the user has made another step, those that he had undone before can't be redone.
     if (!isUndo)
         std::erase_if(steps,
-                      [last](const Ks::Transaction* step) { return Ks::StepOrder::undoneAt(*step) < last; });
-    std::ranges::sort(steps, std::greater(), [isUndo](const Ks::Transaction* step) {
-        return isUndo ? step->id() : Ks::StepOrder::undoNumber(*step);
-    });
+                      [last](const Ks::Transaction* step) { return Ks::StepOrder::position(*step) < last; });
+    std::ranges::sort(steps, std::greater(),
+                      [](const Ks::Transaction* step) { return Ks::StepOrder::position(*step); });
     return steps;
 }
 

@@ -190,7 +190,7 @@ TEST_F(EditInPlace, RedoNeverPutsAComponentIntoItselfWhateverWasDoneInTheAssembl
     EXPECT_FALSE(Ks::Utility::containsItself(nut));
 }
 
-TEST_F(EditInPlace, RedoFirstBringsBackWhatWasUndoneLastInWhicheverTab) {
+TEST_F(EditInPlace, UndoAndRedoFirstReverseWhatWasDoneLastInWhicheverTab) {
     startEditing();
     run("Commands.Start VeltraImportCommand DashboardImportFile string::" + ToHString(nut->lineageId()));
     run("Commands.Start EndEditInPlaceCmd");
@@ -206,6 +206,8 @@ TEST_F(EditInPlace, RedoFirstBringsBackWhatWasUndoneLastInWhicheverTab) {
     EXPECT_TRUE(state() == before) << "the named view";
     run("Commands.Start RedoCommand");
     EXPECT_TRUE(state() == whole) << "the component that was removed in the other tab";
+    run("Commands.Start UndoCommand");
+    EXPECT_TRUE(state() == before) << "what was redone last";
 }
 
 TEST_F(EditInPlace, IsUndoneInTheTabThatTheUserSeesWhateverElseWasOpened) {
@@ -263,15 +265,26 @@ TEST_F(EditInPlace, AStepThatIsHeldBackByAnotherTabIsLeftOutOnlyOnceTheUserKnows
     run("Commands.Start UndoCommand");
     activate(rig);
     run("Commands.Start UndoCommand");
-    EXPECT_EQ(parts(), Parts(2, 1)) << "no longer held back";
+    EXPECT_EQ(parts(), Parts(1, 2)) << "what was redone last";
+    run("Commands.Start UndoCommand");
+    EXPECT_EQ(parts(), Parts(1, 1)) << "no longer held back";
+    activate(arm);
+    run("Commands.Start UndoCommand");
+    activate(rig);
+    says("Commands.Start RedoCommand", "the next one to be redone is \"Insert Nut\" in Rig");
+    run("Commands.Start RedoCommand");
+    EXPECT_EQ(parts(), Parts(2, 0));
+    EXPECT_FALSE(isOffered(L"RedoCommand")) << "nothing else was undone here";
+
+    activate(arm);
+    run(insertNut);
+    activate(rig);
+    insertInPlace();
     run("Commands.Start UndoCommand");
     activate(arm);
     run("Commands.Start UndoCommand");
     activate(rig);
-    run("Commands.Start RedoCommand");
     says("Commands.Start RedoCommand", "nothing can be redone here");
-    EXPECT_EQ(parts(), Parts(2, 0));
-    EXPECT_FALSE(isOffered(L"RedoCommand")) << "nothing else was undone here";
 
     insertInPlace();
     activate(arm);
