@@ -354,9 +354,12 @@ Status ArchiveImport::prepareForProject(const HString& rootLineage) {
 }
 
 Status ArchiveImport::prepareAsFiles() {
-    // New lineages, since links with the former ones would lead to the designs in the projects.
-    for (auto& [id, node] : map_.nodes)
+    // New lineages, since links with the former ones would lead to the designs in the projects. The version
+    // is the one from which drawings and derived designs are up to date when they are uploaded later.
+    for (auto& [id, node] : map_.nodes) {
         node.newLineage = Store::newLineageId();
+        node.newVersion = 1;
+    }
     const Status status = rewrite(true);
     std::error_code ignored;
     for (const int id : uploadOrder_)

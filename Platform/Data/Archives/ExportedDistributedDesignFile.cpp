@@ -343,6 +343,23 @@ private:
         return node.id;
     }
 
+    /// Adds a design from an archive that the user has opened, such as the source of a derived design, which
+    /// isn't open itself.
+    int addUnpacked(const LinkInfo& link) {
+        const HString lineage = ToHString(link.lineageId()), place = Store::versionId(lineage, 1);
+        const fs::path file = toPath(link.toPath());
+        std::error_code ignored;
+        if (const int id = idOf(place); id || !file.has_extension() || !fs::is_regular_file(file, ignored))
+            return id;
+        V3zNode& node =
+            add(place, lineage, 1, ToHString(link.attributeValue(LinkUtility::DocDisplayNameAttribute)),
+                file.extension().string().substr(1));
+        node.localPath = file;
+        for (const auto& component : LinkMgr::readLinksFromDisk(ToIString(file)))
+            follow(node, *component, {});
+        return node.id;
+    }
+
     /// The file of a version. Offline, only cached files are available.
     fs::path contentOf(const HString& versionUrn) const {
         const CloudFileStore& store = *CloudFileStore::get();
@@ -393,6 +410,8 @@ private:
         }
         if (!id && open && (!link.keepsGeometry() || !open->isCloud()))
             id = addOpen(*open);
+        if (!id && !open && !isService_ && ArchiveImport::isUnpacked(toPath(link.toPath())))
+            id = addUnpacked(link);
         // Only derived geometry may lack its source, since the design contains a copy of the geometry.
         if (!id && !derived)
             status_.addError(text("ArchiveReferenceMissing",

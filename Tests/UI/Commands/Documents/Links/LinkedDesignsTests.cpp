@@ -2212,17 +2212,35 @@ TEST_F(LinkedDesignsTest, ADeletedComponentIsNoReferenceOnceItsChangesAreSaved) 
 }
 
 TEST_F(LinkedDesignsTest, ADerivedDesignFromAnArchiveIsNotSavedWithoutItsSource) {
-    design("Pin");
+    design("Rack", {design("Pin")});
     Document* const holder = newDesign(L"Holder");
-    run("Document.Derive Pin");
+    run("Document.Derive Rack");
     save(holder, "Holder");
-    const HString archive = (Tests::newFolder() / "Holder.v3z").string();
+    const auto folder = Tests::newFolder();
+    const HString archive = (folder / "Holder.v3z").string(), changed = (folder / "Changed.v3z").string();
     run("KuCommands.ExportCmd " + archive);
     closeAll();
     run("Document.Open " + archive);
     EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Saved Copy").message), HasSubstr("upload the archive"));
     waitForUploads();
-    EXPECT_THAT(names(home), testing::UnorderedElementsAre("Holder", "Pin"));
+    EXPECT_THAT(names(home), testing::UnorderedElementsAre("Holder", "Pin", "Rack"));
+
+    run("KuCommands.ExportCmd " + changed);
+    Store::Folder uploaded;
+    ASSERT_TRUE(service.createFolder(home, "Uploaded", uploaded).isOk());
+    run("Commands.Start UploadCommand path string::" + changed + " folder string::" + uploaded.id);
+    waitForUploads();
+    EXPECT_THAT(names(uploaded.id), testing::UnorderedElementsAre("Holder", "Pin", "Rack"));
+    closeAll();
+    open(item("Holder", uploaded.id).id);
+    EXPECT_THAT(run("Document.DumpOODReferences"), HasSubstr("up-to-date"));
+    Document* const pin = open(item("Pin", uploaded.id).id);
+    addBody(pin, L"Tower", 8);
+    save(pin);
+    Document* const derived = open(item("Holder", uploaded.id).id);
+    activate(derived);
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(root(derived)->bounds().size().z, 8);
 }
 
 TEST_F(LinkedDesignsTest, AnArchiveHasAChangedComponentBesideTheStoredOneInAConfiguration) {
