@@ -155,7 +155,8 @@ private:
         std::set<int> seen{id};
         for (std::size_t next = 0; next < designs.size(); ++next) {
             for (const auto& [target, relationship] : designs[next]->relationships) {
-                if (relationship.type == "XREF" && !relationship.isChosen && seen.insert(target).second)
+                if (target && relationship.type == "XREF" && !relationship.isChosen &&
+                    seen.insert(target).second)
                     designs.push_back(&map_.nodes.at(target));
             }
         }
@@ -180,7 +181,7 @@ private:
             (node.id == map_.rootId || EarlierVersions::isEarlier(node.about)) && places_.at(node.about) == 1;
         std::map<HString, std::vector<HString>> shown;
         for (const auto& [target, relationship] : node.relationships) {
-            if (relationship.type != "XREF" || !(relationship.isChosen || isFixed))
+            if (!target || relationship.type != "XREF" || !(relationship.isChosen || isFixed))
                 continue;
             const auto designs = followedFrom(target);
             if (std::ranges::any_of(designs, [this](const V3zNode* each) { return hasLater(*each); }))
@@ -283,17 +284,19 @@ private:
     int addOpen(Document& document, bool isRoot = false) {
         const HString lineage = lineageOf(document);
         const auto cached = CloudFileStore::get()->fileByPath(toPath(document.path()));
-        const bool isStored = cached && cached->isReady() && !document.isDirty() &&
-                              !components_.isChanged(&document) && hasArrived(*cached);
+        const bool isChanged = document.isDirty() || components_.isChanged(&document);
+        const bool isStored = cached && cached->isReady() && !isChanged && hasArrived(*cached);
         // False if the cache already has a colleague's version that the open design doesn't show yet.
         const bool isAsCached =
             !cached || document.url().empty() || document.url() == ToIString(cached->versionUrn);
         const auto item = service().item(lineage);
+        // `addUnpacked` may add the design as it was in the opened archive, as version 1.
+        const int first = isChanged && ArchiveImport::isUnpacked(toPath(document.path())) ? 2 : 1;
         // A design that is not stored yet gets the number of its next version.
         const int version = isStored && isAsCached ? cached->versionNumber
                             : isStored             ? Store::numberOfVersion(ToHString(document.url()))
                             : item                 ? item->tipVersion + 1
-                                                   : 1;
+                                                   : first;
         const auto shown = EarlierVersions::compositionIn(document);
         const HString place = placeOf(Store::versionId(lineage, version), shown);
         if (const int id = idOf(place))
@@ -412,8 +415,9 @@ private:
             id = addOpen(*open);
         if (!id && !open && !isService_ && ArchiveImport::isUnpacked(toPath(link.toPath())))
             id = addUnpacked(link);
-        // Only derived geometry may lack its source, since the design contains a copy of the geometry.
-        if (!id && !derived)
+        // Derived geometry may lack its source, since the design contains a copy of the geometry. What an
+        // opened archive lacks is missing in the new one too, which says so when it is opened.
+        if (!id && !derived && !ArchiveImport::isUnpacked(host.localPath))
             status_.addError(text("ArchiveReferenceMissing",
                                   "The archive was not written, because this design can't be had now: ") +
                              link.attributeValue(LinkUtility::DocDisplayNameAttribute) + L". " +

@@ -32,7 +32,8 @@ public:
     /// Whether the file name has the extension of archives.
     bool isValid() const;
     /// Writes the design as it is now, with unsaved changes. Fails when one of its components can't be read,
-    /// but not when the source of derived geometry is missing.
+    /// but not when the source of derived geometry is missing, or what an unchanged design from an opened
+    /// archive lacked there.
     Status write(Document& design, const Options& options) const;
     /// Writes the stored state of a design, not that of open or cached files. `urn` is a version, or a
     /// lineage for the newest version. Can be called on any thread.

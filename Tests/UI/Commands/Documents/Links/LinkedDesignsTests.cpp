@@ -4,6 +4,7 @@
 #include "Platform/Base/OS.h"
 #include "Platform/Base/OptionGroups.h"
 #include "Platform/Base/Zip.h"
+#include "Platform/Data/Archives/ArchiveImport.h"
 #include "Platform/Data/Archives/ExportedDistributedDesignFile.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/Conversion.h"
@@ -2241,6 +2242,37 @@ TEST_F(LinkedDesignsTest, ADerivedDesignFromAnArchiveIsNotSavedWithoutItsSource)
     activate(derived);
     run("Commands.Start XRefsBUComputeCmd");
     EXPECT_EQ(root(derived)->bounds().size().z, 8);
+}
+
+TEST_F(LinkedDesignsTest, AnArchiveFromAnOpenedOneHasTheChangedComponentAndTheSourceOfADerivedDesign) {
+    Document* const rack = design("Rack", {design("Pin")});
+    Document* const holder = newDesign(L"Holder");
+    run("Document.Derive Rack");
+    save(holder, "Holder");
+    design("Rig", {rack, holder});
+    const auto folder = Tests::newFolder(), archive = folder / "Rig.v3z", exported = folder / "Exported.v3z";
+    run("KuCommands.ExportCmd " + archive.string());
+    closeAll();
+    run("Document.Open " + archive.string());
+    addBody(root(shown())->instances().at(0)->targetComponent()->asset()->document(), L"Rod", 2);
+    run("KuCommands.ExportCmd " + exported.string());
+    Store::Folder uploaded;
+    ASSERT_TRUE(service.createFolder(home, "Uploaded", uploaded).isOk());
+    run("Commands.Start UploadCommand path string::" + exported.string() + " folder string::" + uploaded.id);
+    waitForUploads();
+    closeAll();
+    EXPECT_EQ(root(open(item("Rack", uploaded.id).id))->bodies().size(), 2u);
+    open(item("Holder", uploaded.id).id);
+    EXPECT_THAT(run("Document.DumpOODReferences"), Not(HasSubstr("up-to-date")));
+    closeAll();
+
+    Status status;
+    const auto package = ZipPackage::open(exported, status);
+    package->getRoot()->removePart("Pin.v3d");
+    ASSERT_TRUE(package->save(status));
+    run("Document.Open " + exported.string());
+    run("KuCommands.ExportCmd " + archive.string());
+    EXPECT_THAT(ToHString(ArchiveImport().unpack(archive).toString()), HasSubstr("refer to: Pin"));
 }
 
 TEST_F(LinkedDesignsTest, AnArchiveHasAChangedComponentBesideTheStoredOneInAConfiguration) {
