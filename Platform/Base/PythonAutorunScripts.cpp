@@ -1,5 +1,6 @@
 #include "Platform/Base/PythonAutorunScripts.h"
 
+#include "Platform/Base/Application.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/FolderEntries.h"
 #include "Platform/Base/Log.h"
@@ -23,9 +24,24 @@ Status PythonAutorunScripts::run() {
         if (entry.extension() == ".py")
             files.insert(entry);
     }
+    // The name of the running script. If it ends the program, it is left out at the next start, since the
+    // program could never be opened again.
+    const auto running = PathInfo::scriptsDirectory() / "running";
+    const auto fatal = FileUtil::readTextFile(running);
+    std::error_code ignored;
     for (const auto& file : files) {
         Status status;
-        PythonManager::get()->runScriptFile(file, status);
+        if (fatal && *fatal == file.filename()) {
+            status.addError(StringTable::getLocalizedString(
+                "KsBase", "ScriptEndsProgram",
+                "The program ended while it ran this script, so it wasn't run this time."));
+        } else {
+            FileUtil::writeFile(running, file.filename().string());
+            PythonManager::get()->runScriptFile(file, status);
+        }
+        if (Application::get()->isExitRequested())
+            return mistakes;
+        std::filesystem::remove(running, ignored);
         if (!status.isError() || LongWork::wasCancelled(status))
             continue;
         const IString mistake = ToIString(file.filename()) + L": " + status.toString();

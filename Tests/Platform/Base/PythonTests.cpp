@@ -105,6 +105,16 @@ TEST(Python, ScriptsThatStartWithTheProgramMayKeepItOpen) {
     std::filesystem::remove_all(folder);
 }
 
+TEST(Python, AScriptThatEndsTheProgramAtItsStartIsLeftOutOnce) {
+    const auto folder = Ks::PathInfo::scriptsDirectory() / "startup";
+    std::filesystem::create_directories(folder);
+    Ks::FileUtil::writeFile(folder / "fatal.py", "import os\nos._exit(3)");
+    auto* const scripts = Ks::PythonAutorunScripts::get();
+    EXPECT_EXIT(scripts->run(), testing::ExitedWithCode(3), "");
+    EXPECT_THAT(Ks::ToHString(scripts->run().toString()), testing::StartsWith("fatal.py"));
+    std::filesystem::remove_all(folder);
+}
+
 TEST(Python, ErrorsNameTheScriptAndItsLine) {
     Ks::Status status;
     EXPECT_EQ(script("import kvn\nprint('before')\nkvn.PythonTest.Fail()\n", status, "broken.py"),
