@@ -11,10 +11,12 @@ QString textOf(const std::filesystem::path& path) {
     return QString::fromStdString(path.string());
 }
 
-/// The output of Store.Tree without ids and times.
+/// The last output of Store.Tree, without ids and times.
 QStringList namesAndVersions(const std::string& output) {
-    return QString::fromStdString(output).split('\n').filter(
-        QRegularExpression("\"(name|number|description|milestone)\":"));
+    return QString::fromStdString(output)
+        .section("Sleep 0 ms.", -1)
+        .split('\n')
+        .filter(QRegularExpression("\"(name|number|description|milestone)\":"));
 }
 
 const QStringList changeInPlace{
