@@ -45,7 +45,23 @@ IString withFailure(const IString& lines, const IString& name, const IString& re
     }
     if (lines.ends_with(more))
         return lines;
-    return lines + (lines.size() > mostRead ? more : L"<br>" + name + L": " + reason);
+    return lines + (lines.size() > mostRead ? more : (lines.empty() ? L"" : L"<br>") + name + L": " + reason);
+}
+
+struct FailedImport {
+    IString name, nameWithFolder, reason;
+};
+
+/// Files with the same name are told apart by their folders.
+IString linesFor(const std::vector<FailedImport>& failures) {
+    IString lines;
+    for (const FailedImport& each : failures) {
+        const bool isRepeated = std::ranges::any_of(failures, [&](const FailedImport& other) {
+            return other.name == each.name && other.nameWithFolder != each.nameWithFolder;
+        });
+        lines = withFailure(lines, isRepeated ? each.nameWithFolder : each.name, each.reason);
+    }
+    return lines;
 }
 
 /// A notice replaces the earlier one of the same type. If several files fail one after the other, it tells
@@ -59,10 +75,22 @@ void tellAboutImport(const QueueItem& item, int type, const IString& heading, co
                   reason = Strings::sanitizeName(
                       toQString(text).remove(": " + path).remove(path + ": ").toStdWString());
     IString message = name + L": " + reason;
-    for (const NotificationInfo& earlier : NotificationStore::get()->getNotifications()) {
-        if (type == NotificationInfo::error && earlier.id == id &&
-            std::chrono::system_clock::now() - earlier.time.value_or(NotificationInfo::Time()) <= 60s)
-            message = withFailure(earlier.message, name, reason);
+    if (type == NotificationInfo::error) {
+        // Those that the notice names. Imports fail on one thread only.
+        static std::vector<FailedImport> failures;
+        IString told;
+        for (const NotificationInfo& earlier : NotificationStore::get()->getNotifications()) {
+            if (earlier.id == id &&
+                std::chrono::system_clock::now() - earlier.time.value_or(NotificationInfo::Time()) <= 60s)
+                told = earlier.message;
+        }
+        if (told.empty())
+            failures.clear();
+        const IString folder = ToIString(sourceOf(item).parent_path().filename());
+        failures.push_back({name, Strings::sanitizeName(folder) + L"/" + name, reason});
+        message = linesFor(failures);
+        if (message == told)
+            failures.pop_back();
     }
     NotificationStore::get()->createNotification({.type = type,
                                                   .presentation = NotificationInfo::unstickyToast,

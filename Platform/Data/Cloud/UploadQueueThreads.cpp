@@ -645,6 +645,10 @@ void UploadQueue::giveUp(const QueueItem& item, const Status& reason) {
     if (isImport(item)) {
         if (const Status kept = QueuedFiles::rescueImport(item, status); kept.isError())
             return keepInQueue(item, kept, State::waiting);
+        // Several files can have this name.
+        const IString path = ToIString(sourceOf(item)), told = status.toString();
+        if (told.find(path) == IString::npos)
+            status = StatusCode::makeError(path + L": " + told);
     }
     appLog(LogType::warning, L"The upload of \"" + item.name + L"\" failed: " + status.toString());
     entry->job->update([&](const JSONRef& job) {

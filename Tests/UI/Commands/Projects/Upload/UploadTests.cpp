@@ -807,6 +807,25 @@ TEST_F(Upload, AFolderThatAColleagueDeletesMeanwhileIsNotCreatedAgain) {
     EXPECT_EQ(told.count("This folder was deleted."), 1) << told.toStdString();
 }
 
+TEST_F(Upload, TellsFailedFilesWithTheSameNameApart) {
+    NotificationStore::get()->clearNotifications();
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::offline);
+    for (const char* name : {"A/Halter.txt", "B/Halter.txt", "B/Nut.txt"})
+        ASSERT_TRUE(start({file(name)}).isOk());
+    ASSERT_TRUE(service.archiveProject(ownProject().id, true).isOk());
+    OfflineFileCache::get()->offlineStatus(OfflineFileCache::online);
+    waitForUploads();
+    const auto notices = NotificationStore::get()->getNotifications();
+    EXPECT_TRUE(std::ranges::any_of(notices, [](const NotificationInfo& notice) {
+        return notice.message.starts_with(L"A/Halter.txt, B/Halter.txt, Nut.txt: ");
+    }));
+    std::vector<HString> logs;
+    for (const auto& each : JobManager::Manager::get()->jobs())
+        logs.push_back(each->description()["workerLog"].asHString());
+    for (const char* name : {"A/Halter.txt", "B/Halter.txt"})
+        EXPECT_THAT(logs, testing::Contains(HasSubstr((local / name).string())));
+}
+
 TEST_F(Upload, QueuesAllFilesOrNone) {
     auto* const store = CloudService::CloudFileStore::get();
     const auto import = [&](const char* name) {
