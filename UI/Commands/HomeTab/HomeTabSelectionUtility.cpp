@@ -72,6 +72,9 @@ private:
         if (!hub.exists("edition") || !hub.exists("product") || !hub.exists("udaHubMigrationStatus"))
             return Error::UnknownError;
         const Ks::HString edition = hub["edition"].asHString(), product = hub["product"].asHString();
+        // A retired personal hub stays in the list, but the user works in his team.
+        if (edition == "personal" && hub["phrOutcome"].asHString() == "READ_ONLY")
+            return Error::NoError;
         return edition == "personal"   ? Error::PersonalHub
                : edition != "business" ? Error::NonBrandedHub
                : product == "bim"      ? Error::BimHub

@@ -54,8 +54,9 @@ TEST_F(HomeTabController, ThereIsNoneForHubsThatItCannotShow) {
     EXPECT_TRUE(HomeTabSelectionUtility::isHomeTabEnabled())
         << "the result of the first check must be kept until it is reset";
     const struct {
-        const char *edition, *product, *text;
+        const char *edition, *product, *text, *status = "Active";
     } cases[] = {{"personal", "veltra", "is not available for personal hub - Other (other)"},
+                 {"personal", "veltra", "launched successfully.", "READ_ONLY"},
                  {"Business", "veltra", "is not available for non-veltra hub - Other (other)"},
                  {"business", "bim", "is not available for BIM Hub - Other (other)"},
                  {"business", "nimbo", "is not available for Nimbo hub - Other (other)"},
@@ -63,6 +64,7 @@ TEST_F(HomeTabController, ThereIsNoneForHubsThatItCannotShow) {
     for (const auto& each : cases) {
         hub.edition = each.edition;
         hub.product = each.product;
+        hub.status = each.status;
         service.saveHub(hub);
         Browser::get()->getLatestTenants();
         EXPECT_EQ(whyNot(), HString("CDE.udahometab ") + each.text);
