@@ -20,6 +20,7 @@
 #include <QtCore/QCryptographicHash>
 #include <QtCore/QDateTime>
 #include <QtCore/QFileInfo>
+#include <QtCore/QMimeDatabase>
 #include <QtCore/QRegularExpression>
 #include <QtCore/QScopeGuard>
 
@@ -228,10 +229,13 @@ HString extensionByContent(const fs::path& file) {
                 ? DocumentMgr::get()->documentType(
                       DesignFile::readManifest(ToIString(file), ignored)["documentType"].asHString())
                 : nullptr;
-        return type ? ToHString(type->extension()) : ".zip";
+        if (type)
+            return ToHString(type->extension());
     }
-    QFile content(file);
-    return content.open(QIODevice::ReadOnly) && content.read(4) == "\x89PNG" ? ".png" : "";
+    const QString extension = QMimeDatabase()
+                                  .mimeTypeForFile(toQString(ToIString(file)), QMimeDatabase::MatchContent)
+                                  .preferredSuffix();
+    return extension.isEmpty() ? "" : "." + extension.toStdString();
 }
 
 /// Returns the name of a stored design and the time when it was saved, as a part of a file name.

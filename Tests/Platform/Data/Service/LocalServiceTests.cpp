@@ -954,7 +954,7 @@ TEST_F(LocalServiceTest, AChangeThatRunsWhileTheServiceClosesIsCompleted) {
             began.set_value();
             while (service.isOpen())
                 std::this_thread::yield();
-            second = add("Hinge", "second", first.itemId);
+            second = add("Hinge", "%PDF-1.4 second", first.itemId);
             return Status();
         });
     });
@@ -966,13 +966,14 @@ TEST_F(LocalServiceTest, AChangeThatRunsWhileTheServiceClosesIsCompleted) {
     }
     ASSERT_TRUE(service.open(folder).isOk());
     const auto content = service.content(second.id);
-    EXPECT_EQ(read(content), "second");
+    EXPECT_EQ(read(content), "%PDF-1.4 second");
     service.close();
 
-    // The backup doesn't know the second version, but the content of that version must still be kept.
+    // The backup doesn't know the second version, but the content of that version must still be kept, and
+    // open with a click.
     std::filesystem::copy_file(backup, database, std::filesystem::copy_options::overwrite_existing);
     EXPECT_TRUE(service.open(folder).isWarning());
-    EXPECT_EQ(read(folder / "put aside" / content.filename()), "second");
+    EXPECT_EQ(read(folder / "put aside" / (content.filename().string() + ".pdf")), "%PDF-1.4 second");
 }
 
 TEST_F(LocalServiceTest, ADesignStaysInUseWhileNewVersionsOfItsAssemblyArrive) {
