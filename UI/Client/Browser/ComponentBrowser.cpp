@@ -156,6 +156,9 @@ public:
         scrollTo(selected.front());
         // Only one row may be selected, since all selected objects would get the name.
         selectionModel()->setCurrentIndex(selected.front(), QItemSelectionModel::ClearAndSelect);
+        // A click on the selected row opens the field a moment later, and no other way opens it until then.
+        // This ends the wait.
+        edit(selected.front(), CurrentChanged, nullptr);
         edit(selected.front());
     }
 

@@ -132,6 +132,20 @@ TEST_F(Editing, ANameForWhatCannotBeRenamedDoesNotRunCommands) {
     }
 }
 
+TEST_F(Editing, ANameCanBeTypedRightAfterAClickOnTheSelectedRow) {
+    auto* const window = qobject_cast<QWidget*>(Ku::qObject(workspace->window()));
+    window->show();
+    QApplication::setActiveWindow(window);
+    auto* const tree = window->findChild<QTreeView*>("componentBrowser");
+    const QModelIndex plate =
+        static_cast<Ku::BrowserModel*>(tree->model())->index(Ks::ObjectPath(design->plate));
+    tree->scrollTo(plate);
+    for (int i = 0; i < 2; ++i)
+        QTest::mouseClick(tree->viewport(), Qt::LeftButton, {}, tree->visualRect(plate).center());
+    Ku::BrowserManager::renameSelected();
+    EXPECT_TRUE(tree->findChild<QLineEdit*>()) << "the keys would run commands";
+}
+
 TEST_F(Editing, ShortcutsWorkWhileANoticeRefusesANameButThoseForTextDoNothing) {
     struct Commands : Ku::CommandEventSite {
         Commands() { Ku::CommandEventSource::get()->subscribe(this); }
