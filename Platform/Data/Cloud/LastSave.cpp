@@ -3,6 +3,7 @@
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
 #include "Platform/Base/StringTable.h"
+#include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
@@ -80,13 +81,16 @@ LastSave lastSaveOf(const HString& urn) {
     return save;
 }
 
+static IString waitingForUpload() {
+    return text("WaitingForUpload", "Waiting for the upload");
+}
+
 LastSave awaitLastSave(const HString& urn, Status& status) {
     const HString lineage = Store::lineageOf(urn);
     const auto isUploading = [&] { return CloudFileStore::get()->isLineageUploading(lineage); };
-    const bool goesOn =
-        LongWork::run(text("WaitingForUpload", "Waiting for the upload"), [&](const Progress& progress) {
-            waitFor([&] { return progress.isCancelled() || !isUploading(); }, 10'000);
-        });
+    const bool goesOn = LongWork::run(waitingForUpload(), [&](const Progress& progress) {
+        waitFor([&] { return progress.isCancelled() || !isUploading(); }, 10'000);
+    });
     if (!goesOn)
         status += LongWork::cancelled();
     return lastSaveOf(lineage);
@@ -260,19 +264,30 @@ static HString componentOnItsWay(const HString& lineage) {
     return componentAmong(absent, lineage);
 }
 
+static IString nameBeforeReason(const HString& design) {
+    return DesignStates::get()->ask(design).name + L": ";
+}
+
 bool isRenewedByFile(const HString& lineage) {
     const auto waiting = CloudFileStore::get()->queuedFiles(lineage);
     return !waiting.empty() && renews(waiting.back());
 }
 
-void awaitNewerWork(const HString& urn, Status& status) {
+void awaitNewerWork(const HString& urn, Status& status, bool isAskedLater) {
     const HString lineage = Store::lineageOf(urn);
+    const auto* const store = CloudFileStore::get();
+    const bool isScript = TextCommandMgr::get()->runningTextCmds();
     std::set<HString> renewed = renewedElsewhere();
     while (status.isOk()) {
         const HString next = renewed.contains(lineage) ? lineage : componentAmong(renewed, lineage);
         if (next.empty())
             return;
-        awaitLastSave(next, status);
+        if (!isScript)
+            awaitLastSave(next, status);
+        else if (!LongWork::wait(waitingForUpload(), [&] { return !store->canDocumentArrive(next); }))
+            status += LongWork::cancelled();
+        else if (!store->isOffline() && isRenewedByFile(next) && !(isAskedLater && next == lineage))
+            status.addError(nameBeforeReason(next) + lastSaveOf(next).reason());
         renewed.erase(next);
     }
 }
@@ -283,10 +298,6 @@ Document* openWorkingCopy(const HString& urn) {
         return !EarlierVersions::isBesideWorkingCopy(toPath(design->path()));
     });
     return working == open.end() ? nullptr : *working;
-}
-
-static IString nameBeforeReason(const HString& design) {
-    return DesignStates::get()->ask(design).name + L": ";
 }
 
 IString missingSave(const HString& urn) {

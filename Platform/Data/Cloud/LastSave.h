@@ -67,8 +67,10 @@ IString troubleOf(const QueueItem& upload);
 bool isRenewedByFile(const HString& lineage);
 /// Waits up to ten seconds for each upload before whose end the design or one of its components can't be
 /// shown in its newest state: that of a file, or of a save without changes that is older than the work of
-/// others.
-void awaitNewerWork(const HString& urn, Status& status);
+/// others. A script would go on with the older state unnoticed, so it waits as long as they can arrive. If a
+/// file doesn't arrive although the user is online, `status` gets an error then, unless the caller asks about
+/// the design itself later.
+void awaitNewerWork(const HString& urn, Status& status, bool isAskedLater = false);
 /// Returns the open document of the design's working copy, which saves go to; null if it isn't open. Must be
 /// called on the user-interface thread, like the following functions.
 Document* openWorkingCopy(const HString& urn);

@@ -108,10 +108,12 @@ private:
             if (isRow && !EarlierVersions::isPinned(*link))
                 lookAtSource(link, version);
         }
-        if (!isRow && lost_.contains(ToHString(component.lineageId())) && !component.isRecoveredFile() &&
+        const HString lineage = ToHString(component.lineageId());
+        const bool isLost = lost_.contains(lineage) && !component.isRecoveredFile();
+        if (!isRow && (isLost || (isForAll_ && !isFixed_ && CloudService::isRenewedByFile(lineage))) &&
             !EarlierVersions::isPinned(*link) &&
             !EarlierVersions::isBesideWorkingCopy(toPath(component.path())))
-            lookAtSource(link, ToHString(component.lineageId()));
+            lookAtSource(link, lineage);
         // Another program can change a file of this computer.
         if (isForAll_ && Utility::isPlainFile(component) && component.isOvertaken()) {
             add(NewerWork::update, link, ToHString(component.lineageId()));

@@ -371,7 +371,14 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
 void awaitUploads(const Ks::Document& document, Ks::Status& status) {
     const Ks::LongWork::Series uploads(text("UpdateReferences", "Update References"));
     for (const Ks::NewerWork& each : Ks::NewerWork::all(document)) {
-        if (each.remedy == Ks::NewerWork::store && !status.isError())
+        if (each.remedy != Ks::NewerWork::store || status.isError())
+            continue;
+        // What doesn't arrive is reported after the update of the others.
+        Ks::Status late;
+        Ks::CloudService::awaitNewerWork(each.urn, late);
+        if (Ks::LongWork::wasCancelled(late))
+            status += late;
+        else
             Ks::CloudService::awaitMissingSaves(each.urn, status);
     }
     if (status.isError())

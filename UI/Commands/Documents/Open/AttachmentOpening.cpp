@@ -629,7 +629,7 @@ Ks::Document* CyclonOpenAttachmentCmd::openAttachment(const Ks::IString& lineage
     auto& tracker = Ks::Analytics::getWorkflowTracker(WorkflowKind::open);
     tracker.start(lineageUri);
     if (!loadOffline && !Ks::LinkUtility::isVersionURI(lineageUri))
-        Ks::CloudService::awaitNewerWork(Ks::ToHString(lineageUri), status);
+        Ks::CloudService::awaitNewerWork(Ks::ToHString(lineageUri), status, true);
     if (status.isError())
         return nullptr;
     const CloudFileStore::FilesOpening guard;

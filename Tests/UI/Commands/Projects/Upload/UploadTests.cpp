@@ -609,21 +609,35 @@ TEST_F(Upload, ANewVersionOnItsWayIsAwaitedByThoseWhoNeedTheDesignAndNotUndoneUn
     EXPECT_EQ(versionOf(root(shown())->instances().at(0)->linkInfo()->toDocument()), 3);
     closeAll();
     renew();
-    Document* const part = root(open(holder))->instances().at(0)->linkInfo()->toDocument();
-    EXPECT_EQ(versionOf(part), 4);
+    const auto part = [] { return root(shown())->instances().at(0)->linkInfo()->toDocument(); };
+    ASSERT_TRUE(open(holder));
+    EXPECT_EQ(versionOf(part()), 4);
+    renew();
+    run("Commands.Start XRefsBUComputeCmd");
+    EXPECT_EQ(versionOf(part()), 5);
 
-    addBody(part, L"Rib", 2);
+    addBody(part(), L"Rib", 2);
     renew();
     EXPECT_THAT(ToHString(attempt("Dashboard.SaveCmd Mine").message), HasSubstr("Wedge was not saved"));
     waitForUploads();
-    EXPECT_EQ(service.item(id)->tipVersion, 5);
+    EXPECT_EQ(service.item(id)->tipVersion, 6);
 
     closeAll();
+    ASSERT_TRUE(open(holder));
     run("Store.Colleague lock Wedge");
     renew();
+    for (const HString& line :
+         {HString("XRefsBUComputeCmd"), "VeltraImportCommand DashboardImportFile string::" + id,
+          "CyclonOpenAttachmentCommand fileUri string::" + holder}) {
+        EXPECT_THAT(ToHString(attempt("Commands.Start " + line).message), HasSubstr("Wedge: The last save"))
+            << "a script must not go on with the older part";
+        closeAll();
+        newDesign(L"Rack");
+    }
+    closeAll();
     EXPECT_FALSE(open(id)) << "the user must know that his last file isn't in it";
     run("Test.Answer \"Open Previous\"");
-    EXPECT_EQ(versionOf(open(id)), 5);
+    EXPECT_EQ(versionOf(open(id)), 6);
     run("Store.Colleague unlock Wedge");
     waitForUploads();
 
