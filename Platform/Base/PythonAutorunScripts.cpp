@@ -24,21 +24,22 @@ Status PythonAutorunScripts::run() {
         if (entry.extension() == ".py")
             files.insert(entry);
     }
-    // The name of the running script. If it ends the program, it is left out at the next start, since the
+    // The name of the running script. If it ends the program, the next start runs no scripts, since the
     // program could never be opened again.
     const auto running = PathInfo::scriptsDirectory() / "running";
-    const auto fatal = FileUtil::readTextFile(running);
     std::error_code ignored;
+    if (const auto fatal = FileUtil::readTextFile(running)) {
+        std::filesystem::remove(running, ignored);
+        mistakes.addError(ToIString(*fatal) + L": " +
+                          StringTable::getLocalizedString("KsBase", "ScriptEndsProgram",
+                                                          "The program ended while it ran this script, so no "
+                                                          "startup script was run this time."));
+        return mistakes;
+    }
     for (const auto& file : files) {
         Status status;
-        if (fatal && *fatal == file.filename()) {
-            status.addError(StringTable::getLocalizedString(
-                "KsBase", "ScriptEndsProgram",
-                "The program ended while it ran this script, so it wasn't run this time."));
-        } else {
-            FileUtil::writeFile(running, file.filename().string());
-            PythonManager::get()->runScriptFile(file, status);
-        }
+        FileUtil::writeFile(running, file.filename().string());
+        PythonManager::get()->runScriptFile(file, status);
         if (Application::get()->isExitRequested())
             return mistakes;
         std::filesystem::remove(running, ignored);

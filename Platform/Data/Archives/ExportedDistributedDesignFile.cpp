@@ -308,18 +308,17 @@ private:
                             ToHString(document.documentType()->extension().substr(1)));
         if (document.isConfiguredDesign())
             node.subTypes = CloudFileUtility::ConfiguredDesignSubType;
-        // Another program may have replaced or deleted the file since it was opened.
-        const bool isAsOpened = DesignFile::contentOf(document.path()) == document.base();
-        if (!isRoot && document.isOnDisk() && !document.isDirty() && isAsCached && isAsOpened) {
-            node.localPath = toPath(document.path());
-        } else {
-            node.localPath = files_.emplace_back(node.contentType).path();
-            document.saveCopyAs(ToIString(node.localPath), status_);
-        }
+        node.localPath = toPath(document.path());
         describeStored(node, isRoot, shown);
         const auto composition = EarlierVersions::compositionOf(ToHString(document.url()));
         for (const auto& [linkName, link] : LinkInfos(document.linkMgr()->allLinkInfos()))
             follow(node, *link, composition);
+        // Another program may have replaced or deleted the file since it was opened.
+        const bool isAsOpened = DesignFile::contentOf(document.path()) == document.base();
+        if (isRoot || !document.isOnDisk() || document.isDirty() || !isAsCached || !isAsOpened) {
+            node.localPath = files_.emplace_back(node.contentType).path();
+            document.saveCopyAs(ToIString(node.localPath), status_);
+        }
         return node.id;
     }
 

@@ -431,10 +431,9 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
         status.matchingError(Ks::Network::EC::eOfflineState) || !hasTab(kept.get()))
         return;
     const auto left = Ks::NewerWork::all(*kept);
-    const bool isClick = context.commandAccessPoint() == CommandContext::click;
-    // Scripts have to know that they go on with an older state. A replay goes on like the user, who has only
-    // got a notice.
-    const bool isScript = !isClick && !Ks::TranscriptMgr::get()->replaying();
+    // Scripts have to know that they go on with an older state. A replay gets the notice that the user got.
+    const bool isClick =
+        context.commandAccessPoint() == CommandContext::click || Ks::TranscriptMgr::get()->replaying();
     std::set<Ks::IString> older;
     for (const Ks::NewerWork& each : left) {
         if ((each.remedy == Ks::NewerWork::store && !Ks::CloudService::missingSave(each.urn).empty()) ||
@@ -446,7 +445,7 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
                               "It contains parts of others that have newer changes. Open it in its own tab, "
                               "choose Update References there, and save it."));
     }
-    if (isScript && !CloudFileStore::get()->isOffline()) {
+    if (!isClick && !CloudFileStore::get()->isOffline()) {
         // The update itself has reported some of them.
         const Ks::IString reported = status.toString();
         for (const Ks::IString& each : older) {
@@ -456,7 +455,7 @@ void computeReferences(const CommandContext& context, Ks::Status& status) {
     }
     const bool isRefused =
         kept->isReadOnly() && std::ranges::count(left, Ks::NewerWork::update, &Ks::NewerWork::remedy) > 0;
-    if (isScript && isRefused)
+    if (!isClick && isRefused)
         status += Ks::StatusCode::makeError(whatStaysOld(*kept, left));
     const auto isToBeTold = [&](const Ks::NewerWork& each) {
         return isWithinReach(each) && (each.remedy != Ks::NewerWork::restore || status.isOk());

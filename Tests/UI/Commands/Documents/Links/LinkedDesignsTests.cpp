@@ -1369,6 +1369,7 @@ TEST_F(LinkedDesignsTest, AChangedPartInTheTrashIsReportedAndHoldsUpNoUpdate) {
         if (older == rack)
             continue;  // the user sees the error itself
         run("Transcripting.Replay \"" + steps.string() + '"');
+        EXPECT_TRUE(notice(L"references_uptodate"));
         Ku::CommandDefinitionMgr::get()->executeCommand(
             L"XRefsBUComputeCmd", Ku::CommandContext::activeContext(Ku::CommandContext::click));
         EXPECT_THAT(ToHString(notice(L"references_uptodate").value_or(NotificationInfo()).message),
