@@ -261,6 +261,32 @@ TEST_F(CloudDocuments, that_were_deleted_meanwhile_come_back_when_the_user_wants
     EXPECT_TRUE(service.item(Ks::ToHString(lineage))->trashed);
 }
 
+TEST_F(CloudDocuments, do_not_replace_unasked_what_a_colleague_saves_while_the_dialog_is_open) {
+    const auto lineage = save(L"First Bracket");
+    change(L"Arm");
+    save(L"Second");
+    current()->close();
+    Tests::run(L"Dashboard.OpenAttachmentCmd " +
+               Ks::LinkUtility::lineageURItoVersionURI(std::wstring_view(lineage), 1));
+    QTimer colleague;
+    QObject::connect(&colleague, &QTimer::timeout, [&] {
+        auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        if (!dialog)
+            return;
+        colleague.stop();
+        Tests::run(L"Store.Colleague save Bracket");
+        Tests::waitUntil([&] { return versions(lineage).size() == 3; });
+        dialog->accept();
+    });
+    colleague.start(10);
+    const auto result = tryTo(L"Commands.Start CyclonSaveAsLatestCommand");
+    EXPECT_EQ(result.code, 1);
+    EXPECT_EQ(versions(lineage).size(), 3u);
+    Tests::run(L"Test.Answer \"Save As Latest\"");
+    Tests::run(L"Commands.Start CyclonSaveAsLatestCommand CyclonSaveLabel string::Third");
+    Tests::waitUntil([&] { return versions(lineage).size() == 4; });
+}
+
 TEST_F(CloudDocuments, open_once_for_editing_and_as_earlier_versions) {
     change(L"Arm");
     const auto lineage = save(L"First Bracket");

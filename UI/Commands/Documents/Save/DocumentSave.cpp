@@ -166,10 +166,13 @@ OpCode saveInPlace(Ks::Document* document, SaveOptions options, Ks::Status& stat
     if (!checkNameOfVersion(*document, configuration.state, status) ||
         !label.choose(document, options, configuration.state, status))
         return OpCode::keepOpen;
-    // Checked after all other dialogs, since a colleague can delete the design while they are open.
+    // Checked after all other dialogs, since a colleague can save or delete the design while they are open.
     if (!checkIfProperLocationSetForCIP(document, document->projectId()) ||
-        !checkStillInProject(document, status))
+        !checkStillInProject(document, status) ||
+        (document->isCloud() && !checkNewerVersions(document, asLatest, status, true)))
         return OpCode::keepOpen;
+    if (asLatest)
+        options.kind = SaveKind::asLatest;
     return store(document, options, configuration.state, label, status);
 }
 

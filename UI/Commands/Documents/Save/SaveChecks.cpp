@@ -147,7 +147,7 @@ bool checkNewerComponents(const Ks::Document* document, Ks::Status& status) {
     return true;
 }
 
-bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status) {
+bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status, bool isRepeated) {
     // Doesn't contain a read-only design, such as an earlier version, unless it is saved with Save As Latest.
     const auto savable = Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), asLatest);
     const bool savesItself = !savable.empty() && savable.back() == document;
@@ -158,9 +158,10 @@ bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status
         tellWhySaveIsDisabled(document);
         return refuse(document, status, "READ_ONLY");
     }
-    if (!checkNewerComponents(document, status))
+    if (!isRepeated && !checkNewerComponents(document, status))
         return false;
-    if (!savesItself || !document->isOvertaken() || (asLatest && !hasUnknownVersion(*document)))
+    if (!savesItself || !document->isOvertaken() ||
+        ((asLatest || isRepeated) && !hasUnknownVersion(*document)))
         return true;
     if (!passesNewerWork(savable.back(), false))
         return refuse(document, status, "NEWER_VERSION");

@@ -23,8 +23,10 @@ bool checkSavable(const Ks::Document* document, Ks::Status& status);
 bool checkComponents(const Ks::Document* document, Ks::Status& status, bool isStored = false);
 /// Asks about each design that would take the place of newer work, see `Document::isOvertaken`. Sets
 /// `asLatest` if the user wants to save over a newer version of the design itself. Refuses changes to an
-/// earlier version unless `asLatest` is set, and tells the user how to keep them.
-bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status);
+/// earlier version unless `asLatest` is set, and tells the user how to keep them. When repeated after other
+/// dialogs, asks only about versions of the design itself that others have saved meanwhile.
+bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status,
+                        bool isRepeated = false);
 bool checkNewerComponents(const Ks::Document* document, Ks::Status& status);
 /// Asks whether the save should bring deleted designs back.
 bool checkStillInProject(Ks::Document* document, Ks::Status& status);
