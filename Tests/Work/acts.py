@@ -328,8 +328,6 @@ def rename(w):
     if w.offline:
         raise Impossible
     design = w.pick(w.stored)
-    if len(design.versions) < 2:
-        w.do("Store.Tree")  # waits until it is in the project
     name = f"D{w.number()}"
     workflow(w, "rename_item", {"id": address(design), "name": name})
     design.name = name

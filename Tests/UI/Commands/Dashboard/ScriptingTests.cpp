@@ -190,6 +190,29 @@ TEST_F(PanelScripting, WaitsForTheProjectsBeforeOneIsActivated) {
     EXPECT_EQ(Browser::get()->getLastUsedProjectId(), project.id);
 }
 
+TEST_F(PanelScripting, WorkflowsReachWhatTheLineBeforeHasSaved) {
+    run(L"Dashboard.ActivateProject \"Gearbox <b>\"");
+    run(L"Document.Create VeltraAssetType");
+    const HString cases[][3] = {
+        {"First Arm", "rename_item", R"({"id": "CBNP:1:L=Gearbox <b>/Arm", "name": "Lever"})"},
+        {"Second", "create_milestone", R"({"id": "CBNP:1:V=Gearbox <b>/Lever", "name": "Done"})"},
+        {"Third", "describe_version", R"({"id": "CBNP:1:V=Gearbox <b>/Lever", "description": "Last"})"}};
+    for (const auto& [description, name, arguments] : cases) {
+        run(L"Store.Answers slow 60000 upload");
+        run(ToIString("Dashboard.SaveCmd " + description));
+        Application::get()->tasks()->add([] { run(L"Store.Answers good"); }, "Uploads go on");
+        EXPECT_EQ(
+            outcome("CloudBrowser.Workflow " + name + " B64:ARGS=" + Browser::toBase64(arguments, false)),
+            "0 ");
+    }
+    const auto lever = service.itemByName(project.rootFolderId, "Lever", "v3d");
+    ASSERT_TRUE(lever);
+    HString versions;
+    for (const auto& version : service.versions(lever->id))
+        versions += version.description + " " + version.milestone + "|";
+    EXPECT_EQ(versions, "Last |Second Done|First |");
+}
+
 TEST_F(PanelScripting, ReplaysWorkflowsAndTheChoicesInCopyDialogs) {
     save({.folderId = project.rootFolderId,
           .name = "Sheet",

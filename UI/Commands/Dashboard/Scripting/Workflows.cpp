@@ -10,6 +10,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
+#include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Session/NetworkMonitor.h"
 #include "UI/Client/Framework/CommandMgr.h"
 #include "UI/Commands/Dashboard/Scripting/Requests.h"
@@ -49,7 +50,16 @@ Result workflow(const Parameters& parameters) {
     if (!arguments.isValid())
         return {1, L"Invalid workflows arguments"};
     const HString name = Ks::ToHString(parameters[0]);
+    const auto& store = *Ks::CloudService::CloudFileStore::get();
+    // The newest version may still be on its way, and the path would name the one before.
+    if (name == "create_milestone" || name == "describe_version")
+        waitUnlessClosing([&] { return !store.isUploading(); });
     Status status = Transcript::Object::toObjects(arguments, name == "restore_items");
+    // The project doesn't know a new design before it has arrived.
+    if (name == "rename_item")
+        waitUnlessClosing([&, id = arguments["id"].asHString()] {
+            return !store.isLineageUploading(id) || Ks::LocalService::get()->item(id);
+        });
     if (status.isOk())
         status = awaitTicket(name, arguments);
     return status.isError() && status.toString().empty() ? Result(1, L"Worklow failed") : Result(status);
