@@ -260,25 +260,38 @@ std::map<HString, HString> findFormer(const std::vector<Part>& former, const std
     });
     // Each translation of a file of another program makes new components. Its parts are recognised by their
     // names if these components are in the same place.
-    const auto placeAndName = [](const Part& part, const std::set<HString>& others) {
+    const auto placeOf = [](const Part& part, const std::set<HString>& others) {
         for (const HString& component : part.components()) {
             if (!others.contains(component))
-                return component.substr(0, component.rfind('/', component.size() - 2) + 1) + '\t' + part.name;
+                return component.substr(0, component.rfind('/', component.size() - 2) + 1) + '\t';
         }
         return HString();
     };
     compare([&](const Part& part, const auto& others) {
-        const HString key = placeAndName(part, others);
-        return key.empty() ? key : key + '\t' + part.box;
+        const HString place = placeOf(part, others);
+        return place.empty() ? place : place + part.name + '\t' + part.box;
     });
-    // A part that was missing doesn't return elsewhere. Otherwise a new one would stay hidden or deleted,
+    // A part that was missing returns with another shape only if its whole design was missing there, and if
+    // it belonged to the last component of that design. Otherwise a new one would stay hidden or deleted,
     // since it has the same name. For the same reason, a part of another design isn't the one that it
     // replaces.
     const bool areDesignsKnown = std::ranges::none_of(
         former, [](const Part& part) { return !part.wasMissing && part.design.empty(); });
+    const auto componentAt = [](const HString& place, const Part& part) {
+        return part.way.substr(0, part.way.find('/', place.size() - 1));
+    };
+    // Those that went last come first.
+    std::map<HString, HString> last;
+    for (const Part& part : former) {
+        if (const HString place = placeOf(part, now); !place.empty())
+            last.emplace(place + part.design, part.wasMissing ? componentAt(place, part) : HString());
+    }
     compare([&](const Part& part, const auto& others) {
-        const HString key = part.wasMissing ? HString() : placeAndName(part, others);
-        return key.empty() || !areDesignsKnown ? key : key + '\t' + part.design;
+        const HString place = placeOf(part, others);
+        if (place.empty() || (part.wasMissing &&
+                              (!areDesignsKnown || last.at(place + part.design) != componentAt(place, part))))
+            return HString();
+        return place + part.name + (areDesignsKnown ? '\t' + part.design : HString());
     });
     return found;
 }

@@ -812,6 +812,22 @@ TEST_F(LinkedDesignsTest, APartThatReplacesADeletedOneIsShownInDerivedDesigns) {
     EXPECT_EQ(update(), 1u) << "this is the deleted one";
     changePart("ReplaceComponentCommand path string::" + nutId);
     EXPECT_EQ(update(), 2u) << "this one has only the same name";
+    root(pin)->persistentIdentifier("translated again");
+    root(pin)->bodies().at(0)->mesh(Shapes::box({0, 0, 0}, {4, 2, 9}));
+    changePart("ReplaceComponentCommand path string::" + save(pin));
+    EXPECT_EQ(update(), 1u) << "this is a new version of the deleted one";
+    root(pin)->persistentIdentifier("translated without it");
+    root(pin)->bodies().at(0)->name(L"Rod");
+    save(pin);
+    EXPECT_EQ(update(), 2u);
+    changePart("ReplaceComponentCommand path string::" + nutId);
+    EXPECT_EQ(update(), 2u);
+    root(pin)->persistentIdentifier("translated with a new one");
+    addBody(pin, L"Block", 7);
+    changePart("ReplaceComponentCommand path string::" + save(pin));
+    EXPECT_EQ(update(), 3u) << "the deleted one had gone before";
+    changePart("ReplaceComponentCommand path string::" + nutId);
+    EXPECT_EQ(update(), 2u);
 
     holder->activeAsset()->remove(derived->bodies().at(1));
     run("Test.Dialog editName Cap");
