@@ -5,6 +5,7 @@
 #include "Platform/Base/StringTable.h"
 #include "Platform/Base/TextCommand.h"
 #include "Platform/Base/Thread.h"
+#include "Platform/Base/Transcript.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Cloud/DesignStates.h"
 #include "Platform/Data/Cloud/EarlierVersions.h"
@@ -286,7 +287,8 @@ void awaitNewerWork(const HString& urn, Status& status, bool isAskedLater) {
             awaitLastSave(next, status);
         else if (!LongWork::wait(waitingForUpload(), [&] { return !store->canDocumentArrive(next); }))
             status += LongWork::cancelled();
-        else if (!store->isOffline() && isRenewedByFile(next) && !(isAskedLater && next == lineage))
+        else if (!store->isOffline() && !TranscriptMgr::get()->replaying() && isRenewedByFile(next) &&
+                 !(isAskedLater && next == lineage))
             status.addError(nameBeforeReason(next) + lastSaveOf(next).reason());
         renewed.erase(next);
     }

@@ -69,7 +69,7 @@ bool isRenewedByFile(const HString& lineage);
 /// shown in its newest state: that of a file, or of a save without changes that is older than the work of
 /// others. A script would go on with the older state unnoticed, so it waits as long as they can arrive. If a
 /// file doesn't arrive although the user is online, `status` gets an error then, unless the caller asks about
-/// the design itself later.
+/// the design itself later. A replay goes on, as the user did.
 void awaitNewerWork(const HString& urn, Status& status, bool isAskedLater = false);
 /// Returns the open document of the design's working copy, which saves go to; null if it isn't open. Must be
 /// called on the user-interface thread, like the following functions.

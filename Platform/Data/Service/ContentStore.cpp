@@ -231,6 +231,13 @@ HString extensionByContent(const fs::path& file) {
                 : nullptr;
         if (type)
             return ToHString(type->extension());
+        for (const auto& [part, extension] : {std::pair("word/document.xml", ".docx"),
+                                              {"xl/workbook.xml", ".xlsx"},
+                                              {"ppt/presentation.xml", ".pptx"}}) {
+            if (package->getRoot()->getPart(part))
+                return extension;
+        }
+        return ".zip";
     }
     const QString extension = QMimeDatabase()
                                   .mimeTypeForFile(toQString(ToIString(file)), QMimeDatabase::MatchContent)
@@ -408,7 +415,8 @@ bool ContentStore::gather(const std::set<HString>& used) {
     std::error_code error;
     const std::vector<fs::path> aside(fs::directory_iterator(asideFolder(), error), {});
     for (const fs::path& file : aside) {
-        const HString name = file.stem(), content = name.substr(name.rfind(' ') + 1);
+        const HString name = file.filename(), end = name.substr(name.rfind(' ') + 1),
+                      content = end.substr(0, end.find('.'));
         const fs::path place = path(content);
         if (!used.contains(content) || fs::exists(place, error))
             continue;

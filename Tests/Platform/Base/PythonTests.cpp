@@ -105,10 +105,11 @@ TEST(Python, ScriptsThatStartWithTheProgramMayKeepItOpen) {
     std::filesystem::remove_all(folder);
 }
 
-TEST(Python, AScriptThatEndsTheProgramAtItsStartIsLeftOutOnce) {
+TEST(Python, AfterAScriptHasEndedTheProgramTheNextStartRunsNone) {
     const auto folder = Ks::PathInfo::scriptsDirectory() / "startup";
     std::filesystem::create_directories(folder);
-    Ks::FileUtil::writeFile(folder / "fatal.py", "import os\nos._exit(3)");
+    for (const char* const file : {"fatal.py", "other.py"})
+        Ks::FileUtil::writeFile(folder / file, "import os\nos._exit(3)");
     auto* const scripts = Ks::PythonAutorunScripts::get();
     EXPECT_EXIT(scripts->run(), testing::ExitedWithCode(3), "");
     EXPECT_THAT(Ks::ToHString(scripts->run().toString()), testing::StartsWith("fatal.py"));

@@ -370,8 +370,11 @@ Ks::IString whatStaysOld(Ks::Document& document, const std::vector<Ks::NewerWork
 /// Waits for uploads that will bring newer versions of what the design shows.
 void awaitUploads(const Ks::Document& document, Ks::Status& status) {
     const Ks::LongWork::Series uploads(text("UpdateReferences", "Update References"));
+    const bool isScript = Ks::TextCommandMgr::get()->runningTextCmds();
     for (const Ks::NewerWork& each : Ks::NewerWork::all(document)) {
-        if (each.remedy != Ks::NewerWork::store || status.isError())
+        // A notice tells the user which files are still on their way.
+        if (each.remedy != Ks::NewerWork::store || status.isError() ||
+            (!isScript && Ks::CloudService::isRenewedByFile(Ks::Store::lineageOf(each.urn))))
             continue;
         // What doesn't arrive is reported after the update of the others.
         Ks::Status late;

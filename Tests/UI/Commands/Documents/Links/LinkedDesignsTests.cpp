@@ -2288,6 +2288,7 @@ TEST_F(LinkedDesignsTest, AnArchiveFromAnOpenedOneHasTheChangedComponentAndTheSo
     package->getRoot()->removePart("Pin.v3d");
     ASSERT_TRUE(package->save(status));
     run("Document.Open " + exported.string());
+    addBody(shown(), L"Lid", 3);
     run("KuCommands.ExportCmd " + archive.string());
     EXPECT_THAT(ToHString(ArchiveImport().unpack(archive).toString()), HasSubstr("refer to: Pin"));
 }
