@@ -22,6 +22,7 @@
 #include "Platform/Data/Cloud/CloudFileStore.h"
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/ServiceServer.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "UI/Client/Dialogs/FileDialog.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/ApplicationEvents.h"
@@ -338,6 +339,9 @@ void Program::shutDown() {
     // Ended before the modules are unloaded, since uploads, requests, workers and deleted widgets may still
     // run their code.
     Ks::CloudService::CloudFileStore::get()->stopUploadThreads(std::chrono::seconds(10));
+    // A script has reported its failures.
+    if (!automated_)
+        Ks::NotificationStore::get()->storeUnread();
     Ks::HTTPClient::shutdown();
     Ks::ThreadPool::stopSharedThreadPool();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);

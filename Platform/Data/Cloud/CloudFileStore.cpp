@@ -1,6 +1,7 @@
 #include "Platform/Data/Cloud/CloudFileStoreData.h"
 
 #include "Platform/Base/Application.h"
+#include "Platform/Base/CommandLine.h"
 #include "Platform/Base/Files.h"
 #include "Platform/Base/LongWork.h"
 #include "Platform/Base/Paths.h"
@@ -20,6 +21,7 @@
 #include "Platform/Data/Service/LocalService.h"
 #include "Platform/Data/Service/LocalServiceData.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/Notifications.h"
 
 #include <boost/format.hpp>
 
@@ -239,6 +241,9 @@ Status CloudFileStore::Data::open() {
     restoreWaitingSaves(cache, queue);
     keepLostVersions(cache, queue);
     offerFilesOfFormerAccounts(user);
+    // A script shows no notices.
+    if (!CommandLineMgr::get()->actionInCommandLine("execute"))
+        NotificationStore::get()->showStored();
     queue.resume();
     return {};
 }

@@ -210,6 +210,7 @@ void VersionPluginsService::reportCreation(const HString& lineageUrn, const HStr
                             : worded("VersionCreated", "Version created");
     notice.message = Strings::sanitizeName(shownName(lineageUrn) + L": " +
                                            (failed ? outcome.toString() : ToIString(name)));
+    NotificationStore::get()->keepIfUnread(notice);
     Application::get()->tasks()->add([notice] { NotificationStore::get()->createNotification(notice); });
 }
 

@@ -105,6 +105,9 @@ void tellAboutOrder(const QueueItem& item, const wchar_t* kind, const IString& t
     notice.heading = Strings::sanitizeName(item.name);
     notice.message = Strings::sanitizeName(text);
     notice.presentation = NotificationInfo::stickyToast;
+    // The next start finds out by itself which saves still wait.
+    if (kind != waiting)
+        NotificationStore::get()->keepIfUnread(notice);
     Application::get()->tasks()->add([notice, kind] {
         // A script shows no notices. At its end it names the saves that are still waiting.
         if (!CommandLineMgr::get()->actionInCommandLine("execute"))

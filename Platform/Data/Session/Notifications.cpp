@@ -1,8 +1,22 @@
 #include "Platform/Data/Session/Notifications.h"
 
+#include "Platform/Base/Application.h"
+#include "Platform/Base/Files.h"
+#include "Platform/Base/Json.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Base/Paths.h"
+#include "Platform/Data/Session/BaseAuth.h"
+
 #include <QtCore/QUuid>
 
 namespace Ks {
+
+/// The notices that the user could not read before the last exit: {"<id>": {"type", "heading", "message"}}.
+static std::filesystem::path unreadFile() {
+    IString user;
+    BaseAuth::globalInstance()->getUserId(user);
+    return PathInfo::userDataDirectory() / "UnreadNotices" / (ToHString(user) + ".json");
+}
 
 NotificationsEventSource* NotificationsEventSource::get() {
     static auto* instance = new NotificationsEventSource;
@@ -49,6 +63,7 @@ bool NotificationStore::deleteNotification(const IString& id, bool closedByUser)
     std::optional<NotificationEvent> event;
     {
         std::lock_guard lock(mutex_);
+        std::erase_if(unread_, [&](const NotificationInfo& each) { return each.id == id; });
         const auto found = std::find_if(entries_.begin(), entries_.end(),
                                         [&](const Entry& each) { return each.info.id == id; });
         if (found == entries_.end())
@@ -104,6 +119,51 @@ bool NotificationStore::activate(const IString& id, bool secondary) {
 void NotificationStore::linkOpener(std::function<bool(const IString&)> opener) {
     std::lock_guard lock(mutex_);
     opener_ = std::move(opener);
+}
+
+void NotificationStore::keepIfUnread(const NotificationInfo& info) {
+    std::lock_guard lock(mutex_);
+    std::erase_if(unread_, [&](const NotificationInfo& each) { return each.id == info.id; });
+    if (info.type != NotificationInfo::success)
+        unread_.push_back(info);
+}
+
+void NotificationStore::exitBegins() {
+    std::lock_guard lock(mutex_);
+    unread_.clear();
+}
+
+void NotificationStore::storeUnread() {
+    std::vector<NotificationInfo> unread;
+    {
+        std::lock_guard lock(mutex_);
+        unread.swap(unread_);
+    }
+    const JSONNode notices;
+    for (const NotificationInfo& each : unread) {
+        const JSONRef notice = notices[ToHString(each.id)];
+        notice["type"] = each.type;
+        notice["heading"] = each.heading;
+        notice["message"] = each.message;
+    }
+    if (notices.size() == 0)
+        return;
+    const Status stored = FileUtil::writeFile(unreadFile(), notices.stringify(true));
+    if (stored.isError())
+        appLog(LogType::error, stored.toString());
+}
+
+void NotificationStore::showStored() {
+    const JSONNode notices = readJSONFile(unreadFile());
+    std::error_code ignored;
+    std::filesystem::remove(unreadFile(), ignored);
+    for (const JSONRef& each : notices.children()) {
+        NotificationInfo notice{.type = each["type"].asInt(), .presentation = NotificationInfo::stickyToast};
+        notice.id = ToIString(each.name());
+        notice.heading = each["heading"].asIString();
+        notice.message = each["message"].asIString();
+        Application::get()->tasks()->add([this, notice] { createNotification(notice); });
+    }
 }
 
 OldNotificationCenter* OldNotificationCenter::get() {

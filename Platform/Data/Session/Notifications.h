@@ -149,6 +149,16 @@ public:
     /// Sets the function that opens the web addresses and runs the commands of links.
     void linkOpener(std::function<bool(const IString&)> opener);
 
+    /// Has to be called for a notice about the user's work that would otherwise be lost if the program closes
+    /// before he can read it. It needs an id, and its links are not kept.
+    void keepIfUnread(const NotificationInfo& info);
+    /// The program begins to close. If the user cancels that, he can read all notices after all.
+    void exitBegins();
+    /// Stores what `keepIfUnread` got since then, except what was deleted.
+    void storeUnread();
+    /// Shows the notices that the last exit has stored for the user, and forgets them.
+    void showStored();
+
 private:
     friend class OldNotificationCenter;
     NotificationStore() = default;
@@ -159,6 +169,7 @@ private:
     bool add(Entry entry);
     mutable std::mutex mutex_;
     std::vector<Entry> entries_;
+    std::vector<NotificationInfo> unread_;
     std::function<bool(const IString&)> opener_;
 };
 

@@ -14,6 +14,7 @@
 #include "Platform/Data/Cloud/FileCache.h"
 #include "Platform/Data/Cloud/Imports.h"
 #include "Platform/Data/Cloud/LocalCacheMonitor.h"
+#include "Platform/Data/Cloud/Milestones.h"
 #include "Platform/Data/Cloud/OfflineFileCache.h"
 #include "Platform/Data/Cloud/QueuedImport.h"
 #include "Platform/Data/Cloud/RelationshipGraph.h"
@@ -1227,6 +1228,46 @@ TEST_F(CloudFiles, ASaveFromOfflineWorkTellsThatItBringsADeletedDesignBack) {
             return notice.heading == L"Hinge" && notice.message.find(L"was deleted") != IString::npos;
         });
     });
+}
+
+TEST_F(CloudFiles, NewsOfUploadsThatEndDuringTheExitIsShownOnceAtTheNextStart) {
+    auto* const notices = Ks::NotificationStore::get();
+    const auto bringBack = [&](const IString& name) {
+        const auto path = create(name);
+        save(path, "one");
+        waitForUploads();
+        store->stopUploadThreads();
+        EXPECT_TRUE(store->queueUpload(path, {}, {}, JSONNode(R"({"savedOffline": true})")).isOk());
+        const HString lineage = store->fileByPath(path)->lineageUrn;
+        Tests::run(L"Store.Colleague trash " + name);
+        store->startUploadThreads();
+        waitForUploads();
+        return lineage;
+    };
+    const auto shownAtStart = [&] {
+        notices->clearNotifications();
+        EXPECT_TRUE(store->logOut());
+        EXPECT_TRUE(store->authenticate());
+        Ks::Application::get()->runPending();
+        std::set<IString> shown;
+        for (const auto& notice : notices->getNotifications())
+            shown.insert(notice.heading);
+        return shown;
+    };
+    bringBack(L"Read");
+    notices->exitBegins();
+    const HString hinge = bringBack(L"Hinge");
+    namespace Names = Ks::VersionPluginsService;
+    Names::reportCreation(hinge, "Customer", Ks::StatusCode::makeError(L"Overtaken"));
+    const HString bolt = bringBack(L"Bolt");
+    Names::reportCreation(bolt, "Customer", Ks::StatusCode::makeError(L"Overtaken"));
+    Names::reportCreation(bolt, "Customer", {});
+    // The main loop has ended, so nothing else shows the news.
+    store->stopUploadThreads(std::chrono::seconds(10));
+    Ks::Application::get()->dropPending();
+    notices->storeUnread();
+    EXPECT_EQ(shownAtStart(), (std::set<IString>{L"Hinge", L"Bolt", L"The version was not created"}));
+    EXPECT_EQ(shownAtStart(), std::set<IString>());
 }
 
 TEST_F(CloudFiles, ASaveThatArrivedJustBeforeACrashIsNotTakenForANewerVersion) {

@@ -9,6 +9,7 @@
 #include "Platform/Data/Cloud/CacheLimit.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Session/BaseAuth.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Updates/LiveUpdate.h"
 #include "UI/Client/Dialogs/MessageBox.h"
 #include "UI/Client/Framework/CommandMgr.h"
@@ -132,6 +133,7 @@ void ExitApplicationCmd::onExecute(Ks::Status&) {
         // asks no questions, so the scripts are told here, and can't stop it.
         Ks::Status ignored;
         Ks::PythonAutorunScripts::get()->fireClosingDown(ignored);
+        Ks::NotificationStore::get()->exitBegins();
     } else {
         UpdateDialogs::promptOnExit();
     }

@@ -7,6 +7,7 @@
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DocumentMgr.h"
 #include "Platform/Data/Session/JobManager.h"
+#include "Platform/Data/Session/Notifications.h"
 #include "Platform/Data/Session/OnlineStatusController.h"
 #include "Platform/Scene/BatchRender/BatchRenderManager.h"
 #include "UI/Client/Cloud/TransferDialogs.h"
@@ -108,6 +109,7 @@ bool ExitApplicationCmdDef::shouldCancelExitApplication() {
         return true;
     }
     const QScopedValueRollback running(checksRunning, true);
+    Ks::NotificationStore::get()->exitBegins();
     const Ks::AutoSaveDisabler noAutoSave;
     CommandTranscript::hold();
     givenUp = {};
