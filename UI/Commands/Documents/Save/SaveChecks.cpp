@@ -138,10 +138,10 @@ static bool passesNewerWork(Ks::Document* document, bool isComponent) {
            (document->isCloud() ? passesNewerVersion(document) : passesNewerFile(document, isComponent));
 }
 
-bool checkNewerComponents(const Ks::Document* document, Ks::Status& status) {
+bool checkNewerComponents(const Ks::Document* document, Ks::Status& status, bool isRepeated) {
     for (Ks::Document* const each :
          Ks::Utility::getSavableDocuments(const_cast<Ks::Document*>(document), true)) {
-        if (each != document && !passesNewerWork(each, true))
+        if (each != document && (!isRepeated || hasUnknownVersion(*each)) && !passesNewerWork(each, true))
             return refuse(each, status, "NEWER_VERSION");
     }
     return true;
@@ -158,7 +158,7 @@ bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status
         tellWhySaveIsDisabled(document);
         return refuse(document, status, "READ_ONLY");
     }
-    if (!isRepeated && !checkNewerComponents(document, status))
+    if (!checkNewerComponents(document, status, isRepeated))
         return false;
     if (!savesItself || !document->isOvertaken() ||
         ((asLatest || isRepeated) && !hasUnknownVersion(*document)))

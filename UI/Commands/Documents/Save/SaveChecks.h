@@ -24,10 +24,10 @@ bool checkComponents(const Ks::Document* document, Ks::Status& status, bool isSt
 /// Asks about each design that would take the place of newer work, see `Document::isOvertaken`. Sets
 /// `asLatest` if the user wants to save over a newer version of the design itself. Refuses changes to an
 /// earlier version unless `asLatest` is set, and tells the user how to keep them. When repeated after other
-/// dialogs, asks only about versions of the design itself that others have saved meanwhile.
+/// dialogs, asks only about versions that others have saved meanwhile.
 bool checkNewerVersions(const Ks::Document* document, bool& asLatest, Ks::Status& status,
                         bool isRepeated = false);
-bool checkNewerComponents(const Ks::Document* document, Ks::Status& status);
+bool checkNewerComponents(const Ks::Document* document, Ks::Status& status, bool isRepeated = false);
 /// Asks whether the save should bring deleted designs back.
 bool checkStillInProject(Ks::Document* document, Ks::Status& status);
 

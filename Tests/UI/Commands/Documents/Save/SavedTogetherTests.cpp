@@ -541,6 +541,31 @@ TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveOfAComponentThatWasSavedA
     EXPECT_NE(attempt("Dashboard.SaveCmd Refused").code, 0);
 }
 
+TEST_F(SavedTogether, AsksAgainIfAColleagueSavesAComponentWhileTheDialogIsOpen) {
+    run("KuCommands.WorkOffline 1");
+    changeInPlace(pin, false);
+    run("Store.Colleague save Pin");
+    run("KuCommands.WorkOffline 0");
+    Tests::waitUntil([&] { return pin->isOvertaken(); });
+    const int known = service.item(pinId)->tipVersion;
+    QTimer colleague;
+    QObject::connect(&colleague, &QTimer::timeout, [&] {
+        auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        if (!dialog)
+            return;
+        colleague.stop();
+        run("Store.Colleague save Pin");
+        dialog->accept();
+    });
+    colleague.start(10);
+    run("Test.Answer \"Save As Latest\"");
+    EXPECT_NE(attempt("Dashboard.SaveCmd").code, 0);
+    EXPECT_FALSE(colleague.isActive());
+    waitForUploads();
+    EXPECT_EQ(service.item(pinId)->tipVersion, known + 1);
+    EXPECT_TRUE(pin->isDirty());
+}
+
 TEST_F(SavedTogether, AsksBeforeItCoversAColleaguesSaveAfterARefusedUpload) {
     run("Store.Answers slow 60000 upload");
     changeInPlace(pin);
