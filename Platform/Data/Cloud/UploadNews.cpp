@@ -92,11 +92,14 @@ void tellAboutImport(const QueueItem& item, int type, const IString& heading, co
         if (message == told)
             failures.pop_back();
     }
-    NotificationStore::get()->createNotification({.type = type,
-                                                  .presentation = NotificationInfo::unstickyToast,
-                                                  .id = id,
-                                                  .heading = heading,
-                                                  .message = message});
+    const NotificationInfo notice{.type = type,
+                                  .presentation = NotificationInfo::unstickyToast,
+                                  .id = id,
+                                  .heading = heading,
+                                  .message = message};
+    if (type == NotificationInfo::error)
+        NotificationStore::get()->keepIfUnread(notice);
+    NotificationStore::get()->createNotification(notice);
 }
 
 void tellAboutOrder(const QueueItem& item, const wchar_t* kind, const IString& text) {

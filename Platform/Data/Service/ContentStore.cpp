@@ -237,7 +237,6 @@ HString extensionByContent(const fs::path& file) {
             if (package->getRoot()->getPart(part))
                 return extension;
         }
-        return ".zip";
     }
     const QString extension = QMimeDatabase()
                                   .mimeTypeForFile(toQString(ToIString(file)), QMimeDatabase::MatchContent)

@@ -205,6 +205,13 @@ TEST_F(PanelScripting, WorkflowsReachWhatTheLineBeforeHasSaved) {
             outcome("CloudBrowser.Workflow " + name + " B64:ARGS=" + Browser::toBase64(arguments, false)),
             "0 ");
     }
+    run(L"Store.Answers 403 0 upload");
+    run(L"Dashboard.SaveCmd Refused");
+    EXPECT_THAT(
+        outcome("CloudBrowser.Workflow describe_version B64:ARGS=" + Browser::toBase64(cases[2][2], false)),
+        testing::StartsWith("1 "))
+        << "it would describe the version before";
+    run(L"Store.Answers good");
     const auto lever = service.itemByName(project.rootFolderId, "Lever", "v3d");
     ASSERT_TRUE(lever);
     HString versions;

@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/AutoSave.h"
 #include "Platform/Data/Documents/DesignFile.h"
@@ -52,9 +53,15 @@ Result workflow(const Parameters& parameters) {
     const HString name = Ks::ToHString(parameters[0]);
     const auto& store = *Ks::CloudService::CloudFileStore::get();
     // The newest version may still be on its way, and the path would name the one before.
-    if (name == "create_milestone" || name == "describe_version")
+    const bool isForVersion = name == "create_milestone" || name == "describe_version";
+    if (isForVersion)
         waitUnlessClosing([&] { return !store.isUploading(); });
     Status status = Transcript::Object::toObjects(arguments, name == "restore_items");
+    if (isForVersion && status.isOk()) {
+        const auto last = Ks::CloudService::lastSaveOf(arguments["id"].asHString());
+        if (!last.isInProject())
+            status.addError(last.reason());
+    }
     // The project doesn't know a new design before it has arrived.
     if (name == "rename_item")
         waitUnlessClosing([&, id = arguments["id"].asHString()] {
