@@ -92,14 +92,16 @@ void tellAboutImport(const QueueItem& item, int type, const IString& heading, co
         if (message == told)
             failures.pop_back();
     }
-    const NotificationInfo notice{.type = type,
-                                  .presentation = NotificationInfo::unstickyToast,
-                                  .id = id,
-                                  .heading = heading,
-                                  .message = message};
+    NotificationInfo notice{.type = type,
+                            .presentation = NotificationInfo::unstickyToast,
+                            .id = id,
+                            .heading = heading,
+                            .message = message};
+    NotificationStore::get()->createNotification(notice);
+    // At the next start, other uploads that fail get a notice of their own.
+    notice.id += L"AtExit";
     if (type == NotificationInfo::error)
         NotificationStore::get()->keepIfUnread(notice);
-    NotificationStore::get()->createNotification(notice);
 }
 
 void tellAboutOrder(const QueueItem& item, const wchar_t* kind, const IString& text) {

@@ -205,19 +205,25 @@ TEST_F(PanelScripting, WorkflowsReachWhatTheLineBeforeHasSaved) {
             outcome("CloudBrowser.Workflow " + name + " B64:ARGS=" + Browser::toBase64(arguments, false)),
             "0 ");
     }
-    run(L"Store.Answers 403 0 upload");
-    run(L"Dashboard.SaveCmd Refused");
+    run(L"Store.Answers slow 60000 upload");
+    run(L"Document.PartNumber P-7");
+    run(L"Dashboard.SaveCmd Cancelled");
+    run(L"Store.Job cancel Lever.v3d");
     EXPECT_THAT(
         outcome("CloudBrowser.Workflow describe_version B64:ARGS=" + Browser::toBase64(cases[2][2], false)),
         testing::StartsWith("1 "))
         << "it would describe the version before";
+    EXPECT_EQ(outcome("CloudBrowser.Workflow describe_version B64:ARGS=" +
+                      Browser::toBase64(R"({"id": "CBNP:1:V=Gearbox <b>/Lever?1", "description": "Oldest"})",
+                                        false)),
+              "0 ");
     run(L"Store.Answers good");
     const auto lever = service.itemByName(project.rootFolderId, "Lever", "v3d");
     ASSERT_TRUE(lever);
     HString versions;
     for (const auto& version : service.versions(lever->id))
         versions += version.description + " " + version.milestone + "|";
-    EXPECT_EQ(versions, "Last |Second Done|First |");
+    EXPECT_EQ(versions, "Last |Second Done|Oldest |");
 }
 
 TEST_F(PanelScripting, ReplaysWorkflowsAndTheChoicesInCopyDialogs) {

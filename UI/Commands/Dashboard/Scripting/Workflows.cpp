@@ -6,6 +6,7 @@
 #include "Platform/Data/Cloud/AddInFileEvents.h"
 #include "Platform/Data/Cloud/Aggregator.h"
 #include "Platform/Data/Cloud/CloudFileStore.h"
+#include "Platform/Data/Cloud/EarlierVersions.h"
 #include "Platform/Data/Cloud/LastSave.h"
 #include "Platform/Data/Cloud/TranscriptObject.h"
 #include "Platform/Data/Documents/AutoSave.h"
@@ -58,8 +59,10 @@ Result workflow(const Parameters& parameters) {
         waitUnlessClosing([&] { return !store.isUploading(); });
     Status status = Transcript::Object::toObjects(arguments, name == "restore_items");
     if (isForVersion && status.isOk()) {
-        const auto last = Ks::CloudService::lastSaveOf(arguments["id"].asHString());
-        if (!last.isInProject())
+        const HString version = arguments["id"].asHString(), lineage = Ks::Store::lineageOf(version);
+        const auto last = Ks::CloudService::lastSaveOf(Ks::CloudService::savedWith(lineage));
+        if (!last.isInProject() &&
+            Ks::Store::numberOfVersion(version) >= Ks::EarlierVersions::newestVersion(lineage))
             status.addError(last.reason());
     }
     // The project doesn't know a new design before it has arrived.
