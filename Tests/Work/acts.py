@@ -1143,6 +1143,8 @@ def work_online(w):
     w.offline = False
     for design in w.stored:
         design.arrive()
+    for design in set(w.stored) - w.loaded():
+        load_newest(w, design)
 
 
 @act(4)

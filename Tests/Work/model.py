@@ -167,13 +167,13 @@ class Design:
         parts = (self.in_project.parts if stored else present).values()
         return sorted(mark for what, by in parts for mark in what.shows(moved + by, stored, True))
 
-    def within(self, removed=False, configured=True):
-        """The designs in this one, at every depth; if wanted, also those that Undo can bring back, or without what is
-        inside configured designs."""
+    def within(self, removed=False, saved=False):
+        """The designs in this one, at every depth; if wanted, also those that Undo can bring back, or only those whose
+        saves reach it: not what is inside configured designs, or inside unchanged ones that a colleague has saved."""
         found, new = set(), {self}
         while new:
             design = new.pop()
-            if design.is_configured and design != self and not configured:
+            if saved and design != self and (design.is_configured or design.is_overtaken and not design.changed):
                 continue
             steps = design.done + design.undone if removed else []
             states = [design.parts, *(step.before for step in steps), *(step.after for step in steps)]
@@ -351,7 +351,7 @@ class World:
         changed = self.changes(design)
         time = self.number()
         for each in self.saved_with(design):
-            shows_change = each == design or each in design.within() and changed & each.within(configured=False)
+            shows_change = each == design or each in design.within() and changed & each.within(saved=True)
             if each in changed or shows_change and not each.is_overtaken:
                 each.store(description, time, self.offline)
         # The design through which this one was changed in place can be saved with its new version, too, unless that was
